@@ -83,6 +83,8 @@ export const LIVE_NOTICES = {
   echo: '检测到译音可能回流进麦克风，疑似回授内容已替换为等长静音帧；请检查虚拟音频路由。',
   voiceInMicrophone:
     '麦克风听到了译音，已自动打开回声消除。请戴耳机，或在直播软件里关掉译音的外放，否则译音可能被再翻译一遍。',
+  voicePastHeadphones:
+    '麦克风听到了译音，已自动打开回声消除。请调小耳机音量；如果接的其实是音箱，请换成耳机，否则译音可能被再翻译一遍。',
   streamInMicrophone:
     '麦克风听到了几秒前的译音，多半来自正在播放这场直播的手机或电脑。请把它静音，否则译音会被反复翻译，观众会听到重复的话。',
   outputMissing: '没找到上次使用的声音输出设备，观众会听不到译音。请接好设备，或重新选择译音输出。',
@@ -137,6 +139,7 @@ const PASSING_NOTICES = [
   LIVE_NOTICES.subtitlesJustClosed,
   LIVE_NOTICES.previewUnheard,
   LIVE_NOTICES.voiceInMicrophone,
+  LIVE_NOTICES.voicePastHeadphones,
   LIVE_NOTICES.streamInMicrophone,
   LIVE_NOTICES.sentenceNotSpoken,
   LIVE_NOTICES.sentenceWithoutSource,

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { isHeadphonesLabel } from '../../session/devices/headphones.ts';
 import {
   cableInputOf,
   chooseLocalPlayback,
   choosePhysicalMicrophone,
-  isHeadphonesLabel,
   isPhysicalMicrophoneLabel,
   KnownDevices,
   type ListedDevice,

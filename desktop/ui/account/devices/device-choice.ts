@@ -2,6 +2,7 @@
 import { asRecord } from '../../../src/shared/values.ts';
 import { readLocalJson, writeLocalText } from '../../dom/local-storage.ts';
 import type { SelectOption } from '../../dom/update.ts';
+import { isHeadphonesLabel, isSpeakersLabel } from '../../session/devices/headphones.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
 
 export type ListedDevice = Pick<MediaDeviceInfo, 'deviceId' | 'groupId' | 'kind' | 'label'>;
@@ -83,13 +84,6 @@ export class KnownDevices {
   }
 }
 
-/** Sellers abroad have these names in the language of their Windows. */
-const HEADPHONES =
-  /headphone|headset|耳[机機麦麥]|ヘッド[ホフセ]|イヤ[ホフ]|헤드[폰셋]|이어폰|auricular|casque|écouteur|kopfhörer|cuffie|fones? de ouvido|auscultador|наушник|หูฟัง|tai nghe|fon kepala/i;
-const SPEAKERS =
-  /speaker|扬声器|揚聲器|喇叭|スピーカー|스피커|altavo[cz]|haut-parleur|lautsprecher|altoparlant|alto-?falante|altifalante|динамик|ลำโพง|\bloa\b|pembesar suara/i;
-export const isHeadphonesLabel = (label: string) => HEADPHONES.test(label);
-
 /**
  * The saved one, else the one behind the default, which the seller hears. A new virtual cable often becomes the default itself:
  * then the first that is called speakers or headphones, since Windows lists them in any order, and many monitors are mute.
@@ -102,7 +96,7 @@ export function chooseLocalPlayback(outputs: readonly SelectOption[], savedId: s
   const chosen =
     local.find(({ id }) => id === savedId) ??
     local.find(isBehind(systemDefault)) ??
-    local.find(({ label }) => SPEAKERS.test(label) || HEADPHONES.test(label)) ??
+    local.find(({ label }) => isSpeakersLabel(label) || isHeadphonesLabel(label)) ??
     local[0];
   return chosen?.id ?? null;
 }

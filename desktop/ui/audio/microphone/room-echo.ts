@@ -11,6 +11,8 @@ const COMPARED_PER_MS = MICROPHONE_SAMPLE_RATE / SAMPLE_STEP / 1000;
 const CHUNK_MS = 100;
 /** Streaming software that plays a cable aloud adds some hundred milliseconds to those of the devices. */
 const LONGEST_DELAY_MS = 1000;
+/** What was played within this time may be heard in one chunk. */
+const HEARD_TOGETHER_MS = CHUNK_MS + LONGEST_DELAY_MS;
 /** The microphone's chunks follow one another without a gap, though the times of their arrival vary by less than this. */
 const CLOCK_TOLERANCE_MS = 50;
 const MEMORY_OF_CHUNKS = 0.9;
@@ -62,6 +64,11 @@ export class RoomEchoSearch {
     this.#played.push({ startMs, endMs: this.#playedUntilMs, samples });
   }
 
+  /** Whether the microphone may hear the voice then. */
+  isPlayedBefore(nowMs: number): boolean {
+    return this.#piecesBefore(nowMs).length > 0;
+  }
+
   /** Takes every chunk of the microphone, and returns whether they carry the voice. */
   hearsPlayback(chunk: Int16Array, capturedAtMs: number): boolean {
     const expectedAtMs = this.#heardUntilMs + CHUNK_MS;
@@ -85,8 +92,8 @@ export class RoomEchoSearch {
   /** Returns whether anything was played that the chunk may hold. */
   #gatherPlayback(): boolean {
     const untilMs = this.#heardUntilMs - this.#delayMs;
-    const fromMs = untilMs - CHUNK_MS - LONGEST_DELAY_MS;
-    const pieces = this.#played.filter(({ startMs, endMs }) => endMs > fromMs && startMs < untilMs);
+    const fromMs = untilMs - HEARD_TOGETHER_MS;
+    const pieces = this.#piecesBefore(untilMs);
     this.#playback.fill(0);
     for (const { startMs, samples } of pieces) {
       const offset = Math.round((startMs - fromMs) * COMPARED_PER_MS * SAMPLE_STEP);
@@ -95,6 +102,10 @@ export class RoomEchoSearch {
       for (let k = first; k < end; k++) this.#playback[k] = samples[k * SAMPLE_STEP - offset]!;
     }
     return pieces.length > 0;
+  }
+
+  #piecesBefore(untilMs: number): PlayedPiece[] {
+    return this.#played.filter(({ startMs, endMs }) => endMs > untilMs - HEARD_TOGETHER_MS && startMs < untilMs);
   }
 
   #compare(): number {

@@ -6,6 +6,7 @@ import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { userMessage } from '../../messages/user-message.ts';
 import { isBareCable } from './bare-cable.ts';
 import { openFixedGainMicrophone } from './fixed-gain-microphone.ts';
+import { areHeadphones } from './headphones.ts';
 import { liveMixPlan, type LiveMixRequest } from './live-mix-plan.ts';
 
 const mix = {
@@ -58,6 +59,20 @@ for (const [kind, labels] of Object.entries(outputs))
       assert.equal(isBareCable('c', label), kind === 'a bare cable');
       assert.equal(isBareCable('default', label), false);
     });
+
+test('headphones are known by their name, unless loudspeakers may be meant', () => {
+  const labels = [
+    '耳机 (USB Audio)',
+    'Headset Earphone (HyperX)',
+    '扬声器/耳机 (Realtek(R) Audio)',
+    '扬声器 (G733 Headset)',
+  ];
+  assert.deepEqual(
+    labels.map((label) => areHeadphones('p', label)),
+    [true, true, false, false],
+  );
+  assert.equal(areHeadphones('default', '默认 - 耳机 (USB Audio)'), false);
+});
 
 test('only a microphone that cannot fix its gain is asked a second time', async () => {
   const refusingOnce = (constraint: string) => {

@@ -52,12 +52,13 @@ export class ChunkHandler {
   handlePcmChunk(chunk: Int16Array, capturedAtMs = this.#parts.ctx.now()): void {
     const { ctx, analysis, echo, handoff, progress, upload } = this.#parts;
     progress.observe('captured');
-    const decision = analysis.judge(chunk, capturedAtMs);
+    const isLeak = echo.isLeak(chunk, capturedAtMs);
+    const decision = analysis.judge(chunk, capturedAtMs, isLeak);
     if (!ctx.translates) return;
 
     const inputHeld = ctx.window.facts().wasInputHeldAt(capturedAtMs);
     const echoRisk = echo.evaluateMicrophone(chunk);
-    const zeroFill = echoRisk.confirmedRisk || inputHeld;
+    const zeroFill = isLeak || echoRisk.confirmedRisk || inputHeld;
     const audioClass = zeroFill ? 'suppressed_silence' : audioClassOf(decision);
     if (ctx.provider === 'qwen' && mayBeginSpeech(decision) && !inputHeld) this.#keepConnectionForSpeech(capturedAtMs);
     if (!upload.send(chunk, audioClass, zeroFill)) return;

@@ -1,24 +1,44 @@
 // Remembers the translated voice at the microphone's rate, to notice when the microphone hears it: as the exact copy that a
 // wrong route returns, from loudspeakers in the room, or from a phone that plays the live stream.
+import { rmsDbfs } from '../../audio/microphone/chunk-health.ts';
 import { PcmChunker } from '../../audio/microphone/pcm-chunker.ts';
-import { PlaybackEchoMonitor, type PlaybackEchoEvaluation } from '../../audio/microphone/playback-echo.ts';
+import {
+  AUDIBLE_ECHO_DB,
+  PlaybackEchoMonitor,
+  type PlaybackEchoEvaluation,
+} from '../../audio/microphone/playback-echo.ts';
 import { RoomEchoSearch } from '../../audio/microphone/room-echo.ts';
 import { StreamingResampler } from '../../audio/microphone/streaming-resampler.ts';
 import { MICROPHONE_SAMPLE_RATE, pcm16ToFloat } from '../../audio/pcm16.ts';
+import { areHeadphones } from '../devices/headphones.ts';
 import type { SessionContext } from '../session-context.ts';
 
 /** How far behind the viewers of a live stream are. */
 const STREAM_DELAYS_MS = [1000, 19_000] as const;
+/** What leaks out of headphones is so much quieter than a seller's loudest syllables. Not even a helper behind him is. */
+const LEAK_DEPTH_DB = 24;
+/** Of a very quiet microphone, and of a usual one. What is louder may be a hair dryer on show. */
+const LOUDEST_SYLLABLES_DB = [-40, -14] as const;
+/** How they follow a chunk that is louder, and one that is not. */
+const STEPS_DB = [2, -0.1] as const;
+const SILENT_CHUNK = new Int16Array(1);
 
 export class EchoGuard {
+  /** The voice plays on headphones. Some that are called so are loudspeakers in that socket. */
+  readonly throughHeadphones: boolean;
+  /** No echo canceller works on what the microphone delivers. */
+  isEchoLeftIn = false;
   readonly #now: () => number;
   readonly #monitor: PlaybackEchoMonitor;
   readonly #room = new RoomEchoSearch();
   readonly #stream = new RoomEchoSearch(...STREAM_DELAYS_MS);
   readonly #chunker = new PcmChunker();
   #resampler: StreamingResampler | null = null;
+  #loudestDb: number = LOUDEST_SYLLABLES_DB[0];
+  #isFaint = false;
 
-  constructor({ now }: SessionContext) {
+  constructor({ now, settings, window }: SessionContext) {
+    this.throughHeadphones = areHeadphones(settings.outputDeviceId, window.selectedOutputLabel());
     this.#now = now;
     this.#monitor = new PlaybackEchoMonitor({ now });
   }
@@ -33,9 +53,23 @@ export class EchoGuard {
     return this.#monitor.evaluateMicrophone(chunk);
   }
 
+  /**
+   * The chunk holds nothing but what headphones may let out, which a provider could translate again. A single faint chunk may
+   * be the end of a word. Takes every chunk, before `hearsRoom` does.
+   */
+  isLeak(chunk: Int16Array, capturedAtMs: number): boolean {
+    const levelDb = rmsDbfs(chunk);
+    const wasFaint = this.#isFaint;
+    this.#isFaint = this.throughHeadphones && this.isEchoLeftIn && levelDb < this.#loudestDb - LEAK_DEPTH_DB;
+    if (wasFaint && this.#isFaint && this.#room.isPlayedBefore(capturedAtMs)) return true;
+    const stepDb = STEPS_DB[levelDb > this.#loudestDb ? 0 : 1];
+    if (levelDb > AUDIBLE_ECHO_DB) this.#loudestDb = Math.min(LOUDEST_SYLLABLES_DB[1], this.#loudestDb + stepDb);
+    return false;
+  }
+
   /** Silence no chunk for this: the seller may be speaking in it, too. */
   hearsRoom(chunk: Int16Array, capturedAtMs: number): boolean {
-    return this.#room.hearsPlayback(chunk, capturedAtMs);
+    return this.#room.hearsPlayback(this.#isFaint ? SILENT_CHUNK : chunk, capturedAtMs);
   }
 
   /** No echo canceller removes what comes back so late. */

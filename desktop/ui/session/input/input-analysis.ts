@@ -69,7 +69,8 @@ export class InputAnalysis {
     this.#signal.noteNewStream();
   }
 
-  judge(chunk: Int16Array, nowMs: number): SpeechDecision {
+  /** What leaks out of headphones is no speech that the room has hidden. */
+  judge(chunk: Int16Array, nowMs: number, isLeak = false): SpeechDecision {
     const { ctx, ending, progress } = this.#parts;
     const { inputHeld } = ctx.window.facts();
     const chunkHealth = this.#signal.checkHealth(chunk);
@@ -78,7 +79,7 @@ export class InputAnalysis {
     const decision = this.#detector.decide(chunk, nowMs);
     if (isSpeaking(decision) && !inputHeld) progress.observe('confirmedSpeech');
     this.remindOfSilence(isSpeaking(decision) && chunkHealth.rmsDb >= FAINTEST_VOICE_DB, nowMs);
-    this.#signal.checkQuality(decision, chunkHealth);
+    this.#signal.checkQuality(isLeak ? { ...decision, candidateRejected: false } : decision, chunkHealth);
     if (decision.justCalibrated) {
       ctx.events.record('media.speech_detector_ready', {
         ...calibrationFigures(decision),

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { mandarinSpeech } from '../../../../tests/fixtures/speech/mandarin.ts';
 import { clamp } from '../../../src/shared/values.ts';
 import { floatToPcm16, pcm16ToFloat } from '../../audio/pcm16.ts';
-import { chunksOf, encodeBase64Pcm16, noise } from '../../audio/testing/signals.ts';
+import { chunksOf, encodeBase64Pcm16, noise, vowel } from '../../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { speechOf } from '../testing/numbered-sentences.ts';
 import { qwenFrames } from '../testing/scripted-provider.ts';
@@ -374,9 +374,10 @@ test('over a cable, a loose plug that costs the second stream once does not cost
   await rig.stop();
 });
 
-for (const [where, outputLabel, liveMixEnabled] of [
-  ['over a cable', 'CABLE Input (VB-Audio Virtual Cable)', false],
-  ['in a live mix over a mixer', 'VoiceMeeter Input (VB-Audio VoiceMeeter VAIO)', true],
+for (const [where, outputLabel, liveMixEnabled, notice] of [
+  ['over a cable', 'CABLE Input (VB-Audio Virtual Cable)', false, LIVE_NOTICES.voiceInMicrophone],
+  ['in a live mix over a mixer', 'VoiceMeeter Input (VB-Audio VoiceMeeter VAIO)', true, LIVE_NOTICES.voiceInMicrophone],
+  ['with loudspeakers in the socket for headphones', '耳机 (USB Audio)', false, LIVE_NOTICES.voicePastHeadphones],
 ] as const) {
   test(`${where} the echo canceller is heard only once the microphone hears the voice, and from then on`, async () => {
     const rig = new SessionRig({ ...QWEN, outputDeviceId: 'cable', liveMixEnabled });
@@ -385,11 +386,11 @@ for (const [where, outputLabel, liveMixEnabled] of [
     const [withoutEcho, plain] = rig.microphones;
     const [heard] = rig.captures;
     // In this rig every voice is a constant level, and so is its echo.
-    const echo = new Float32Array(1600).fill(0.01);
+    const echo = new Float32Array(1600).fill(0.02);
     await rig.say();
     assert.deepEqual([withoutEcho!.stopped, plain!.stopped], [false, false]);
     await rig.speak(2000);
-    for (let chunk = 0; chunk < 15 && !rig.messages.includes(LIVE_NOTICES.voiceInMicrophone); chunk++) {
+    for (let chunk = 0; chunk < 15 && !rig.messages.includes(notice); chunk++) {
       await rig.clock.advance(100);
       heard!.hear(echo);
     }
@@ -405,7 +406,7 @@ for (const [where, outputLabel, liveMixEnabled] of [
     await rig.speak(2000);
     rig.messages.length = 0;
     for (let chunk = 0; chunk < 15; chunk++) await rig.capture(echo);
-    assert.equal(rig.messages.at(-1), LIVE_NOTICES.voiceInMicrophone, 'the canceller misses it, and nobody says so');
+    assert.equal(rig.messages.at(-1), notice, 'the canceller misses it, and nobody says so');
     withoutEcho!.emit('ended');
     await rig.wait(1500);
     assert.equal(rig.microphones.length, 3);
@@ -415,6 +416,29 @@ for (const [where, outputLabel, liveMixEnabled] of [
     for (const sentence of [1, 2, 3, 4, 5]) assert.ok(rig.spoken.includes(sentence), `${sentence} is lost`);
   });
 }
+
+for (const [what, sound, isSilenced] of [
+  ['the voice that leaks out of headphones', () => 0.005, true],
+  ['a helper who speaks under it from afar', vowel(-34), false],
+] as const)
+  test(`the provider hears ${isSilenced ? 'nothing of ' : ''}${what}, and the echo canceller stays out`, async () => {
+    const rig = new SessionRig({ ...QWEN, outputDeviceId: 'phones' });
+    rig.outputLabel = '耳机 (USB Audio)';
+    await rig.start();
+    rig.background = chunksOf(sound, 20).map((chunk) => pcm16ToFloat(chunk));
+    for (let sentence = 0; sentence < 3; sentence++) {
+      await rig.speak(2000);
+      await rig.wait(1500);
+    }
+    assert.deepEqual(
+      rig.microphones.map(({ stopped }) => stopped),
+      [false, false],
+    );
+    assert.ok(!rig.messages.includes(LIVE_NOTICES.voicePastHeadphones));
+    await rig.stop();
+    assert.deepEqual(rig.spoken, [1, 2, 3]);
+    assert.equal(Number(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks')[0]) > 20, isSilenced);
+  });
 
 test('a live mix that howls through loudspeakers goes on with the echo canceller, but a shout changes nothing', async () => {
   const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable', liveMixEnabled: true }).start();

@@ -58,8 +58,8 @@ export class MicrophoneInput {
   readonly #parts: Neighbours;
   #branch: CaptureBranch | null = null;
   /**
-   * A second stream of the microphone, which is not heard yet. The canceller needs half a minute to learn that a cable returns
-   * no echo, and until then mutes much of what is said over the voice. So it works only here, until the voice is heard.
+   * A second stream of the microphone, which is not heard yet. The canceller needs a minute to learn that a cable or headphones
+   * return no echo, and until then mutes much of what is said over the voice. So it works only here, until the voice is heard.
    */
   #withoutEcho: Microphone | null = null;
   #mayLeaveEcho: boolean;
@@ -72,11 +72,13 @@ export class MicrophoneInput {
   readonly #late = { lateInputCallbacksAfterStop: 0, lateInputChunksAfterStop: 0 };
 
   constructor(parts: Neighbours) {
-    const { ctx, ending, input } = parts;
+    const { ctx, echo, ending, input } = parts;
     this.#parts = parts;
     // In a live mix, the canceller would take the seller's own voice on the output for an echo, and cut pieces out of it.
     this.#mayLeaveEcho =
-      ctx.settings.liveMixEnabled || isBareCable(ctx.settings.outputDeviceId, ctx.window.selectedOutputLabel());
+      ctx.settings.liveMixEnabled ||
+      echo.throughHeadphones ||
+      isBareCable(ctx.settings.outputDeviceId, ctx.window.selectedOutputLabel());
     this.#pageDelay = new PageDelay(ctx);
     this.#watch = new StandstillWatch({
       timers: ctx.timers,
@@ -204,7 +206,9 @@ export class MicrophoneInput {
   /** The cable is also played aloud, or the sound comes so late that the canceller, too, takes it for speech. */
   #onVoiceHeard(): void {
     // Again with every chunk: as long as it lasts, no other message may take its place.
-    this.#parts.ctx.window.showWorkbenchMessage(LIVE_NOTICES.voiceInMicrophone, 'error');
+    const { ctx, echo } = this.#parts;
+    const notice = echo.throughHeadphones ? 'voicePastHeadphones' : 'voiceInMicrophone';
+    ctx.window.showWorkbenchMessage(LIVE_NOTICES[notice], 'error');
     if (this.#withoutEcho) void this.#cancelEcho(this.#withoutEcho);
   }
 
@@ -270,6 +274,7 @@ export class MicrophoneInput {
         continue;
       }
       this.#isSilent = chunk.every((sample) => Math.abs(sample) <= COMFORT_NOISE_PEAK);
+      echo.isEchoLeftIn = this.#withoutEcho !== null;
       chunks.handlePcmChunk(chunk, capturedAtMs);
       const hearsStream = echo.hearsStream(chunk, capturedAtMs);
       if (echo.hearsRoom(chunk, capturedAtMs) || this.#howls(chunk)) this.#onVoiceHeard();

@@ -1,7 +1,8 @@
 // The sound outputs, under names that tell the seller where the voice will go.
-import { isBehind, isHeadphonesLabel } from '../../account/devices/device-choice.ts';
+import { isBehind } from '../../account/devices/device-choice.ts';
 import type { SelectOption } from '../../dom/update.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
+import { isHeadphonesLabel } from '../../session/devices/headphones.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
 import { playsNothing } from '../../state/streamed-microphone.ts';
 import type { ShellOutput, ShellSnapshot } from './shell-snapshot.ts';

@@ -1,0 +1,16 @@
+// Tells headphones from loudspeakers by their names.
+import { DEFAULT_OUTPUT_IDS } from './speaker-feedback-hint.ts';
+
+/** Sellers abroad have these names in the language of their Windows. */
+const HEADPHONES =
+  /headphone|headset|耳[机機麦麥]|ヘッド[ホフセ]|イヤ[ホフ]|헤드[폰셋]|이어폰|auricular|casque|écouteur|kopfhörer|cuffie|fones? de ouvido|auscultador|наушник|หูฟัง|tai nghe|fon kepala/i;
+const SPEAKERS =
+  /speaker|扬声器|揚聲器|喇叭|スピーカー|스피커|altavo[cz]|haut-parleur|lautsprecher|altoparlant|alto-?falante|altifalante|динамик|ลำโพง|\bloa\b|pembesar suara/i;
+
+export const isHeadphonesLabel = (label: string) => HEADPHONES.test(label);
+export const isSpeakersLabel = (label: string) => SPEAKERS.test(label);
+
+/** A socket for both is named after both. The system's default output may be another device at any moment. */
+export function areHeadphones(outputDeviceId: string, label: string): boolean {
+  return !DEFAULT_OUTPUT_IDS.includes(outputDeviceId) && isHeadphonesLabel(label) && !isSpeakersLabel(label);
+}

@@ -25,7 +25,7 @@ export const LIVE_NOTICES = {
   quotaSpentAtStart: `译音${UNPAID}，翻译没有开始。请先给接口充值，或${USE_ANOTHER_SERVICE}`,
   neverConnected: '连不上翻译服务，现在没有翻译。请检查网络、VPN 和电脑时间，结束翻译后重新开始；仍失败时请联系客服。',
   settingsRefused:
-    '翻译服务不接受这场的设置，多半是所选的声音或翻译方向，现在没有翻译。请结束翻译，换一个后重新开始；仍失败时请联系客服。',
+    '翻译服务不接受这场的设置，多半是所选的声音、翻译方向或新加的专用词，现在没有翻译。请结束翻译，改掉后重新开始；仍失败时请联系客服。',
   serviceAway:
     '翻译服务连不上，观众收不到新的翻译；恢复后会补上最近两分钟说的话。等不及时，请结束翻译，在“设置”里换服务或联系客服。',
   /** For whoever has no other service to change to. */

@@ -21,7 +21,7 @@ export const LOCAL_FAILURE_RULES: readonly (readonly [pattern: RegExp, text: str
     '本机文件无法写入，这次操作没有完成。请检查安全软件是否拦截，或重启电脑后重试。',
   ],
   [/^没有找到可用麦克风|^Requested device not found/, LIVE_NOTICES.microphoneMissing],
-  [/^Permission (?:denied|dismissed)/, '没有使用麦克风的权限。请在系统的隐私设置里允许使用麦克风，再重新检测。'],
+  [/^Permission (?:denied|dismissed)/, '没有使用麦克风的权限。请在系统的隐私设置里允许使用麦克风，再试一次。'],
   [
     /^(?:Could not start audio source|Device in use)/,
     '麦克风无法打开，可能正被其他程序独占。请关闭那个程序或重新插好麦克风后重试。',

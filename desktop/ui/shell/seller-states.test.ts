@@ -98,7 +98,7 @@ const states: Record<string, State> = {
       host.answer({ getAccountAgreements: away, refreshMembership: away });
       await changeAccount(signedIn('unknown-agreements'));
     },
-    says: '协议状态尚未确认；确认后才能开始翻译。',
+    says: '正在确认协议状态，确认后就能开始翻译。一直没有结果时，请重新检测。',
     wayOut: '重新检测',
     async leave({ host, page }) {
       host.answer({

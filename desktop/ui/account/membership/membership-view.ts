@@ -17,7 +17,8 @@ export interface StartObstacle {
 }
 
 const AGREEMENT_OBSTACLES: Readonly<Record<'pending' | 'required', StartObstacle>> = {
-  pending: { text: '协议状态尚未确认；确认后才能开始翻译。', remedy: 'recheck' },
+  // Whoever opens the window reads it until the service has answered.
+  pending: { text: '正在确认协议状态，确认后就能开始翻译。一直没有结果时，请重新检测。', remedy: 'recheck' },
   required: { text: '请先阅读并同意最新协议；同意后才能开始翻译。', remedy: 'agreements' },
 };
 

@@ -117,8 +117,10 @@ export class ConnectionHandshake {
     if (event.kind === 'session_ready') this.#confirm(frame);
     if (event.kind !== 'error') return;
     events.record('provider.translation_session_rejected', { phase, ...errorEventFields(event) });
+    // Nothing was said yet: a refused content is one of the seller's terms.
+    const refusesSettings = event.refusesSettings || event.refusesSpeech;
     if (phase === 'initial-handshake')
-      this.#parts.link.noteRejection(ownAccountRefusal(settings, event.accountRefusal), event.refusesSettings);
+      this.#parts.link.noteRejection(ownAccountRefusal(settings, event.accountRefusal), refusesSettings);
     this.#abort('provider_rejected', new ProviderHandshakeFailure(phase, providerLabel, event.providerErrorCode));
   }
 

@@ -58,14 +58,15 @@ const rejections = [
   ['requested resource not granted', 'keyRefused'],
   ["Voice 'Ethan' is not supported.", 'settingsRefused'],
   ["<400> InternalError.Algo.InvalidParameter: unknown language 'fa'", 'settingsRefused'],
+  ['Input data may contain inappropriate content.', 'settingsRefused', 'DataInspectionFailed'],
   ['internal error, log 20260403101112', 'neverConnected'],
   ['error:0A000102:SSL routines::unsupported protocol', 'neverConnected'],
   ['Too many requests. They are throttled due to system capacity limits.', 'neverConnected'],
 ] as const;
-for (const [message, fault] of rejections)
+for (const [message, fault, code] of rejections)
   test(`a provider that always answers “${message}” leaves the fault ${fault}`, async () => {
     const rig = new SessionRig(QWEN);
-    rig.provider.answerHandshake = (socket) => socket.receive({ type: 'error', error: { message } });
+    rig.provider.answerHandshake = (socket) => socket.receive({ type: 'error', error: { code, message } });
     await rig.until(rig.begin());
     await rig.wait(30_000);
     assert.equal(rig.session.standingFault, fault);

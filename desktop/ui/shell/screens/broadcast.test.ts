@@ -79,6 +79,29 @@ test('neither the second click of a double click nor a held key cancels a start,
   }
 });
 
+test('the words below the round button press it, too, and once for a double click', async (t) => {
+  const { page, show, control, takeCalls } = await openShell(t, LIVE);
+  await control.evaluate(
+    (it, draining) => {
+      const words = document.querySelector('.tf-primary-label')!;
+      const tap = (clientX: number) =>
+        words.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1, clientX }));
+      tap(100);
+      it.show(draining);
+      // A finger strays as far.
+      tap(130);
+    },
+    changed(LIVE, { phase: 'stopping', session: { draining: true } }),
+  );
+  assert.deepEqual(await takeCalls(), [['stop']]);
+  await show(STARTING);
+  await page.getByText('点击取消').click();
+  assert.deepEqual(await takeCalls(), [['stop']]);
+  await show(changed(IDLE, { checks: UNREADY.offline }));
+  await page.locator('.tf-primary-label').click();
+  assert.deepEqual(await takeCalls(), []);
+});
+
 test('a second press on pause while the page stands still does not end it, and a press on what it then says does', async (t) => {
   const { button, control } = await openShell(t, LIVE);
   await control.evaluate((it) => {
@@ -232,7 +255,7 @@ test('a picker by keyboard: search, fail, choose, Escape; the focus returns to t
 
 test('a language is found by the name that sellers have for it', async (t) => {
   const languages = shellLanguageChoices(QWEN_LANGUAGES.filter(({ audioOutput }) => audioOutput));
-  const { page, button } = await openShell(t, changed(IDLE, { languages }));
+  const { page, button, takeCalls } = await openShell(t, changed(IDLE, { languages }));
   await button('翻译方向 · 中文 → 英语').click();
   const cases = {
     '西班牙语 葡萄牙语': '拉美',
@@ -254,6 +277,12 @@ test('a language is found by the name that sellers have for it', async (t) => {
   }
   await page.getByLabel('搜索选择翻译方向').fill('粤语');
   assert.equal(await page.locator('dialog .tf-picker-row').count(), 0);
+  // Enter takes the one that is left, and never guesses.
+  for (const name of ['粤语', '拉美', '泰国']) {
+    await page.getByLabel('搜索选择翻译方向').fill(name);
+    await page.keyboard.press('Enter');
+  }
+  assert.deepEqual(await takeCalls(), [['setLanguage', 'th']]);
 });
 
 test('a device that is plugged in while the outputs are listed appears among them, and the focus stays', async (t) => {

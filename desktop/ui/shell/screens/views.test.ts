@@ -199,11 +199,12 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NEVER_INTE
   [{ voice: 'gone' }, { voice: '待检查' }],
 ]);
 
-test('a restored connection is told for five seconds, but not when the session stops', () => {
+test('a restored connection is told for five seconds, but not in a pause, nor when the session stops', () => {
   const lost = nextRecovery(NEVER_INTERRUPTED, changed(LIVE, { connection: { reconnecting: true } }), 0);
   const back = nextRecovery(nextRecovery(lost, LIVE, 1000), LIVE, 2000);
   assert.equal(liveView(LIVE, back, 5999).strip, 'restored');
   assert.equal(liveView(LIVE, back, 6000).strip, null);
+  assert.equal(liveView(changed(LIVE, { inputHeld: true }), back, 5999).strip, 'held');
   assert.deepEqual(nextRecovery(lost, changed(LIVE, { phase: 'stopping' }), 1000), NEVER_INTERRUPTED);
 });
 

@@ -4,6 +4,7 @@ import { shellButton, shellInput } from '../../dom/controls.ts';
 import { openDialog } from '../../dom/dialog.ts';
 import { shellIcon } from '../../dom/icons.ts';
 import { createKeyedList } from '../../dom/keyed-list.ts';
+import { attachListeners, onEnter } from '../../dom/listeners.ts';
 import { shellElement, shellTextElement } from '../../dom/shell-element.ts';
 import { setAttributes, setHidden, type SelectOption } from '../../dom/update.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
@@ -64,7 +65,14 @@ export function openPicker(
     rows.draw(found.length > 0 ? found : matching(search.value.trim().replace(/(?<=.)[语文话]$/, '')));
   }
 
+  // Whoever has typed until one is left confirms it so.
+  function chooseOnlyOne(): void {
+    const [only, another] = list.querySelectorAll<HTMLButtonElement>('[aria-pressed]');
+    if (!another) only?.click();
+  }
+
   search.addEventListener('input', drawList);
+  attachListeners([onEnter(search, chooseOnlyOne)], onError);
   drawList();
   const dialog = openDialog(title, shellElement('div', 'tf-dialog-content tf-picker', search, list), { sheet: true });
   list.querySelector('[aria-pressed="true"]')?.scrollIntoView({ block: 'center' });

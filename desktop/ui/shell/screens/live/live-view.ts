@@ -48,7 +48,8 @@ function connectionStrip(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
   }
   const missed = audienceMisses(snapshot);
   if (missed) return { strip: 'missed', stripText: missed } as const;
-  if (now < recovery.restoredUntil) return { strip: 'restored', stripText: SHELL_TEXT.restored } as const;
+  if (now < recovery.restoredUntil && !inputHeld) return { strip: 'restored', stripText: SHELL_TEXT.restored } as const;
+  // Also when the line has just come back: whoever reads that the translation goes on believes that the viewers get his words.
   if (inputHeld) {
     const stripText = ownVoiceMixed && !fault ? SHELL_TEXT.heldNoteMixed : SHELL_TEXT.heldNote;
     return { strip: 'held', stripText } as const;

@@ -282,7 +282,7 @@ test('a top-up that is booked only after the session has ended shows without bei
 });
 
 test('the panel orders a package, and says why a refund must wait', async (t) => {
-  const { page, replies, press, shows, display } = await openMoneyPage(t);
+  const { page, replies, press, shows, display, askForPayment } = await openMoneyPage(t);
   await display('payment');
   await shows('#hosted-wallet-panel', '翻译服务条款：版本 v1');
   await page.check('#hosted-wallet-panel [type=checkbox]');
@@ -300,12 +300,8 @@ test('the panel orders a package, and says why a refund must wait', async (t) =>
     'a bonus is no other price',
   );
   const paidWallet = () => ({ ...WALLET, availableMicro: 20_000_000 });
-  Object.assign(replies, {
-    getOrder: () => PAID,
-    wallet: paidWallet,
-    records: () => ({ orders: [PAID], entries: [] }),
-  });
-  await press('查询付款结果');
+  Object.assign(replies, { wallet: paidWallet, records: () => ({ orders: [PAID], entries: [] }) });
+  await askForPayment();
   await shows('#payment-success', '充值成功');
 
   replies.previewRefund = () => ({ walletError: 'REFUND_ACTIVE_SESSION' });

@@ -65,6 +65,13 @@ async function openMoneyPage(t: TestContext) {
       await tested.shows('dialog', '十元');
       await page.check('dialog[open] [type=checkbox]');
     },
+    /** The page asks by itself, too. If it heard of the payment before the press, the button would be gone. */
+    async askForPayment(): Promise<void> {
+      const paid = Promise.withResolvers<WalletReply>();
+      replies.getOrder = () => paid.promise;
+      await press('查询付款结果');
+      paid.resolve(PAID);
+    },
   };
 }
 
@@ -109,11 +116,11 @@ test('a top-up dialog that was opened during an outage offers its amounts after 
 });
 
 test('a payment is reported once the balance shows it, and leaves open what the seller has opened since', async (t) => {
-  const { page, replies, press, shows, openTopup } = await openMoneyPage(t);
+  const { page, replies, press, shows, openTopup, askForPayment } = await openMoneyPage(t);
   await openTopup();
   await press('去付款');
-  Object.assign(replies, { getOrder: () => PAID, wallet: unreachable });
-  await press('查询付款结果');
+  replies.wallet = unreachable;
+  await askForPayment();
   await shows('dialog', '已收到付款。');
   await shows('#payment-success', '充值已到账，正在更新余额');
   replies.wallet = () => WALLET;
@@ -158,14 +165,14 @@ test('a renewal is never reported with the old date', async (t) => {
       ...orders.find((order) => order.id === id)!,
       status: ++polls === 2 ? 'PENDING' : 'PAID',
     }),
-    refreshMembership: () => memberUntil(++reads < 6 ? '2026-01-01' : '2027-01-01'),
+    refreshMembership: () => memberUntil(++reads < 6 ? '2026-07-01' : '2027-07-01'),
   });
   await page.locator('#payment-success').evaluate((element) => {
     const note = () => (document.title += element.textContent);
     new MutationObserver(note).observe(element, { childList: true, characterData: true, subtree: true });
   });
   await announce('logged-out', SIGNED_OUT);
-  await announce('logged-in', memberUntil('2026-01-01'));
+  await announce('logged-in', memberUntil('2026-07-01'));
   await shows('#payment-success', '会员有效期至 2027');
   assert.doesNotMatch(await page.title(), /2026/);
 });
@@ -173,14 +180,14 @@ test('a renewal is never reported with the old date', async (t) => {
 test('a renewal is reported at once if the window had read its date before', async (t) => {
   const order = { ...WAITING, planCode: 'MONTHLY', amountFen: 1 } as const;
   const { host, announce, shows } = await openMoneyPage(t);
-  const renewed = memberUntil('2027-01-01');
+  const renewed = memberUntil('2027-07-01');
   host.answer({
     listMembershipOrders: () => [order],
     getMembershipOrder: () => ({ ...order, status: 'PAID' }),
     refreshMembership: () => renewed,
   });
   await announce('logged-out', SIGNED_OUT);
-  await announce('logged-in', memberUntil('2026-01-01'));
+  await announce('logged-in', memberUntil('2026-07-01'));
   await host.untilCalled('listMembershipOrders');
   // As when the seller comes back from the browser's payment page.
   await announce('status-refreshed', renewed);
@@ -218,7 +225,7 @@ test('the balance is read once a minute at most, but always after a session', as
 });
 
 test('a running session and every view have one balance, which a top-up raises at once', async (t) => {
-  const { window, replies, press, shows, display, settled, openTopup } = await openMoneyPage(t);
+  const { window, replies, press, shows, display, settled, openTopup, askForPayment } = await openMoneyPage(t);
   await display('payment');
   await shows('#hosted-wallet-panel', '500 豆');
   const balances = () =>
@@ -242,8 +249,7 @@ test('a running session and every view have one balance, which a top-up raises a
   await openTopup();
   assert.deepEqual(await balances(), [0, 0, true, 0]);
   await press('去付款');
-  replies.getOrder = () => PAID;
-  await press('查询付款结果');
+  await askForPayment();
   await shows('#payment-balance', '200 豆');
   assert.deepEqual(await balances(), [2_000_000, 2_000_000, false, 1200]);
   await shows('#hosted-wallet-panel .wallet-figures', /^平台余额200 豆/);
@@ -262,12 +268,11 @@ test('a running session and every view have one balance, which a top-up raises a
 });
 
 test('a top-up that is booked only after the session has ended shows without being asked for', async (t) => {
-  const { window, replies, press, shows, announce, settled, openTopup } = await openMoneyPage(t);
+  const { window, replies, press, shows, announce, settled, openTopup, askForPayment } = await openMoneyPage(t);
   await window.evaluate(({ state }) => state.live.keepHostedSession({ sessionId: 'live' } as PlatformConnectionView));
   await openTopup();
   await press('去付款');
-  replies.getOrder = () => PAID;
-  await press('查询付款结果');
+  await askForPayment();
   await shows('#payment-success', '充值成功，本场继续。');
   await window.evaluate(({ state }) => state.live.noteStopRequested());
   await announce('translation-ended', signedIn());
@@ -277,7 +282,7 @@ test('a top-up that is booked only after the session has ended shows without bei
 });
 
 test('the panel orders a package, and says why a refund must wait', async (t) => {
-  const { page, replies, press, shows, display } = await openMoneyPage(t);
+  const { page, replies, press, shows, display, askForPayment } = await openMoneyPage(t);
   await display('payment');
   await shows('#hosted-wallet-panel', '翻译服务条款：版本 v1');
   await page.check('#hosted-wallet-panel [type=checkbox]');
@@ -295,12 +300,8 @@ test('the panel orders a package, and says why a refund must wait', async (t) =>
     'a bonus is no other price',
   );
   const paidWallet = () => ({ ...WALLET, availableMicro: 20_000_000 });
-  Object.assign(replies, {
-    getOrder: () => PAID,
-    wallet: paidWallet,
-    records: () => ({ orders: [PAID], entries: [] }),
-  });
-  await press('查询付款结果');
+  Object.assign(replies, { wallet: paidWallet, records: () => ({ orders: [PAID], entries: [] }) });
+  await askForPayment();
   await shows('#payment-success', '充值成功');
 
   replies.previewRefund = () => ({ walletError: 'REFUND_ACTIVE_SESSION' });

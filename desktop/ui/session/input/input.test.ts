@@ -440,6 +440,23 @@ for (const [what, sound, isSilenced] of [
     assert.equal(Number(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks')[0]) > 20, isSilenced);
   });
 
+for (const [what, label, isSilenced] of [
+  ['a lost microphone comes back, and the provider hears nothing faint', 'Studio microphone', true],
+  ['another microphone takes over, and the provider hears it however quiet it is', 'Laptop microphone', false],
+] as const)
+  test(`over headphones, ${what}`, async () => {
+    const rig = new SessionRig({ ...QWEN, outputDeviceId: 'phones' });
+    rig.outputLabel = '耳机 (USB Audio)';
+    await rig.start();
+    await rig.speak(2000);
+    rig.microphoneLabel = label;
+    rig.background = chunksOf(vowel(-48), 20).map((chunk) => pcm16ToFloat(chunk));
+    rig.microphones[1]!.emit('ended');
+    await rig.wait(3000);
+    await rig.stop();
+    assert.equal(Number(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks')[0]) > 0, isSilenced);
+  });
+
 test('a live mix that howls through loudspeakers goes on with the echo canceller, but a shout changes nothing', async () => {
   const rig = await new SessionRig({ ...QWEN, outputDeviceId: 'cable', liveMixEnabled: true }).start();
   const [withoutEcho, plain] = rig.microphones;

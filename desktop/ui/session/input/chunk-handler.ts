@@ -10,6 +10,7 @@ import type { ProviderLink } from '../connection/provider-link.ts';
 import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
 import { roundTo } from '../events/rounding.ts';
 import type { SessionContext } from '../session-context.ts';
+import { speechDetectorPolicy } from '../session-policy.ts';
 import type { EchoGuard } from './echo-guard.ts';
 import { isSpeaking, type InputAnalysis } from './input-analysis.ts';
 
@@ -43,6 +44,11 @@ function mayBeginSpeech(decision: SpeechDecision): boolean {
 
 export class ChunkHandler {
   readonly #parts: Neighbours;
+  /**
+   * For so long the seller may only be taking a breath. When silence takes the place of what headphones let out, that must not
+   * end the sentence: its second half would count as another one, and be translated again after an outage.
+   */
+  #breathChunks = 0;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -59,7 +65,9 @@ export class ChunkHandler {
     const inputHeld = ctx.window.facts().wasInputHeldAt(capturedAtMs);
     const echoRisk = echo.evaluateMicrophone(chunk);
     const zeroFill = isLeak || echoRisk.confirmedRisk || inputHeld;
-    const audioClass = zeroFill ? 'suppressed_silence' : audioClassOf(decision);
+    this.#breathChunks = isSpeaking(decision) && !isLeak ? speechDetectorPolicy.hangoverChunks : this.#breathChunks - 1;
+    const isBreath = isLeak && this.#breathChunks > 0 && !echoRisk.confirmedRisk && !inputHeld;
+    const audioClass = isBreath ? 'hangover' : zeroFill ? 'suppressed_silence' : audioClassOf(decision);
     if (ctx.provider === 'qwen' && mayBeginSpeech(decision) && !inputHeld) this.#keepConnectionForSpeech(capturedAtMs);
     if (!upload.send(chunk, audioClass, zeroFill)) return;
     handoff.rolloverWhenDue(audioClass);

@@ -34,6 +34,7 @@ export class EchoGuard {
   readonly #stream = new RoomEchoSearch(...STREAM_DELAYS_MS);
   readonly #chunker = new PcmChunker();
   #resampler: StreamingResampler | null = null;
+  #microphoneLabel = '';
   #loudestDb: number = LOUDEST_SYLLABLES_DB[0];
   #isFaint = false;
 
@@ -41,6 +42,12 @@ export class EchoGuard {
     this.throughHeadphones = areHeadphones(settings.outputDeviceId, window.selectedOutputLabel());
     this.#now = now;
     this.#monitor = new PlaybackEchoMonitor({ now });
+  }
+
+  /** Another microphone may be so much quieter that all speech would pass for a leak. */
+  noteMicrophone(label: string): void {
+    if (label !== this.#microphoneLabel) this.#loudestDb = LOUDEST_SYLLABLES_DB[0];
+    this.#microphoneLabel = label;
   }
 
   rememberPlaybackForLoopback(pcm: Int16Array, sampleRate: number): void {

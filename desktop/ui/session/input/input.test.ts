@@ -5,7 +5,7 @@ import { clamp } from '../../../src/shared/values.ts';
 import { floatToPcm16, pcm16ToFloat } from '../../audio/pcm16.ts';
 import { chunksOf, encodeBase64Pcm16, noise, vowel } from '../../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
-import { speechOf } from '../testing/numbered-sentences.ts';
+import { ROOM, speechOf, translationOf } from '../testing/numbered-sentences.ts';
 import { qwenFrames } from '../testing/scripted-provider.ts';
 import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
@@ -438,6 +438,52 @@ for (const [what, sound, isSilenced] of [
     await rig.stop();
     assert.deepEqual(rig.spoken, [1, 2, 3]);
     assert.equal(Number(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks')[0]) > 20, isSilenced);
+  });
+
+for (const [what, label, isSilenced] of [
+  ['a lost microphone comes back, and the provider hears nothing faint', 'Studio microphone', true],
+  ['another microphone takes over, and the provider hears it however quiet it is', 'Laptop microphone', false],
+] as const)
+  test(`over headphones, ${what}`, async () => {
+    const rig = new SessionRig({ ...QWEN, outputDeviceId: 'phones' });
+    rig.outputLabel = '耳机 (USB Audio)';
+    await rig.start();
+    await rig.speak(2000);
+    rig.microphoneLabel = label;
+    rig.background = chunksOf(vowel(-48), 20).map((chunk) => pcm16ToFloat(chunk));
+    rig.microphones[1]!.emit('ended');
+    await rig.wait(3000);
+    await rig.stop();
+    assert.equal(Number(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks')[0]) > 0, isSilenced);
+  });
+
+for (const [what, background] of [
+  ['silence', ROOM],
+  ['what leaks out of them', chunksOf(vowel(-45), 20).map((chunk) => pcm16ToFloat(chunk))],
+] as const)
+  test(`over headphones, no breath with ${what} in it has the sentence translated again after an outage`, async () => {
+    const rig = new SessionRig({ ...QWEN, outputDeviceId: 'phones' });
+    rig.outputLabel = '耳机 (USB Audio)';
+    Object.assign(rig.provider, { pauseMs: 800, reportsEnds: false });
+    await rig.start();
+    rig.background = [...background];
+    await rig.say(2);
+    await rig.speak(1200);
+    await rig.wait(900);
+    // The voice of the sentence before plays in this one's breath.
+    await rig.speak();
+    await rig.wait(400);
+    await rig.speak(600, { goesOn: true });
+    await rig.wait(900);
+    await rig.speak(700);
+    rig.provider.translationSockets.at(-1)!.hangUp();
+    await rig.speak(300, { goesOn: true });
+    await rig.wait(4000);
+    await rig.stop();
+    assert.deepEqual(
+      [...rig.rows.values()].map(([, translation]) => translation),
+      [1, 2, 3, 4, 5].map(translationOf),
+    );
   });
 
 test('a live mix that howls through loudspeakers goes on with the echo canceller, but a shout changes nothing', async () => {

@@ -226,10 +226,11 @@ export class MicrophoneInput {
   }
 
   #listenTo({ stream, track, capture, captureConstraintProfile, generation }: Opening): void {
-    const { ctx, analysis, input, onMicrophoneFault, output } = this.#parts;
+    const { ctx, analysis, echo, input, onMicrophoneFault, output } = this.#parts;
     if (!output.stages) throw new Error('声音输出尚未准备完成，已拒绝启动麦克风');
     this.#track = track;
     track.contentHint = 'speech';
+    echo.noteMicrophone(track.label);
     const processing = appliedProcessing(track.getSettings());
     analysis.noteMicrophone(processing, captureConstraintProfile);
     for (const [trackEvent, type] of TRACK_LOSSES) {

@@ -14,7 +14,7 @@ import { FakeAudioGraph } from '../../audio/testing/fake-audio-graph.ts';
 const parameter = () => ({ value: 0 });
 
 export class FakeMicrophone extends EventEmitter implements InputStream, InputTrack {
-  readonly label = 'Studio microphone';
+  label = '';
   contentHint = '';
   muted = false;
   stopped = false;

@@ -73,6 +73,8 @@ export class SessionRig extends SessionNotes {
   outputMissing = false;
   /** What the microphone hears while nobody speaks. */
   background = ROOM;
+  /** Of the microphones that are opened from now on. */
+  microphoneLabel = 'Studio microphone';
   /** Nothing comes from any microphone stream but the first. */
   laterStreamsSilent = false;
   /** What the driver does when it is asked for a stream that leaves the echo in. */
@@ -253,7 +255,10 @@ export class SessionRig extends SessionNotes {
         }
         this.microphoneIds.push(asRecord(deviceId).exact);
         if (this.microphoneMissing) throw new DOMException('Requested device not found', this.microphoneError);
-        return this.microphones[this.microphones.push(new FakeMicrophone()) - 1]!;
+        const microphone = new FakeMicrophone();
+        microphone.label = this.microphoneLabel;
+        this.microphones.push(microphone);
+        return microphone;
       },
     };
   }

@@ -16,10 +16,8 @@ interface Click {
 /** A page has one pointer. */
 let last: Click | null = null;
 
-function buttonKey({ target }: Event): string | undefined {
-  const pressed = target instanceof Element ? target.closest<HTMLElement>('button, [data-presses]') : null;
-  return pressed?.dataset.presses ?? pressed?.dataset.focusKey;
-}
+const buttonKey = ({ target }: Event) =>
+  target instanceof Element ? target.closest('button')?.dataset.focusKey : undefined;
 
 function follows(press: MouseEvent, { event, key }: Click): boolean {
   const wayPx = Math.hypot(press.clientX - event.clientX, press.clientY - event.clientY);

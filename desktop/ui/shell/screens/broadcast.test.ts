@@ -79,29 +79,6 @@ test('neither the second click of a double click nor a held key cancels a start,
   }
 });
 
-test('the words below the round button press it, too, and once for a double click', async (t) => {
-  const { page, show, control, takeCalls } = await openShell(t, LIVE);
-  await control.evaluate(
-    (it, draining) => {
-      const words = document.querySelector('.tf-primary-label')!;
-      const tap = (clientX: number) =>
-        words.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1, clientX }));
-      tap(100);
-      it.show(draining);
-      // A finger strays as far.
-      tap(130);
-    },
-    changed(LIVE, { phase: 'stopping', session: { draining: true } }),
-  );
-  assert.deepEqual(await takeCalls(), [['stop']]);
-  await show(STARTING);
-  await page.getByText('点击取消').click();
-  assert.deepEqual(await takeCalls(), [['stop']]);
-  await show(changed(IDLE, { checks: UNREADY.offline }));
-  await page.locator('.tf-primary-label').click();
-  assert.deepEqual(await takeCalls(), []);
-});
-
 test('a second press on pause while the page stands still does not end it, and a press on what it then says does', async (t) => {
   const { button, control } = await openShell(t, LIVE);
   await control.evaluate((it) => {

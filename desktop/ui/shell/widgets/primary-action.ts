@@ -63,17 +63,13 @@ export function createPrimaryAction(onAction: (action: 'start' | 'stop') => void
   let action: PrimaryActionState['action'] = 'none';
   // The stop button takes over the focus of the start button.
   const button = withoutRepeatedClick(withFocusKey(shellButton(null, null, 'primary-action'), 'primary-action'));
+  button.addEventListener('click', (event) => {
+    // Within a double click the button may already mean "cancel the start" or "drop the last sentences".
+    if (action !== 'none' && clicksInARow(event) <= 1) onAction(action);
+  });
   const label = shellElement('span', 'tf-primary-label');
   const hint = shellElement('span', 'tf-primary-hint');
   const caption = shellElement('div', 'tf-primary-caption', label, hint);
-  setAttributes(caption, { 'data-presses': button.dataset.focusKey! });
-  const press = (event: MouseEvent) => {
-    // Within a double click the button may already mean "cancel the start" or "drop the last sentences".
-    if (action !== 'none' && !button.disabled && clicksInARow(event) <= 1) onAction(action);
-  };
-  button.addEventListener('click', press);
-  // Whoever reads "点击取消" clicks on these words.
-  caption.addEventListener('click', press);
   const square = filledIcon('stop');
   const ring = setAttributes(shellElement('span', 'tf-primary-progress'), { 'aria-hidden': true });
   const drawings = { play: [filledIcon('play')], stop: [square], progress: [square, ring] };

@@ -6,7 +6,7 @@ import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { userMessage } from '../../messages/user-message.ts';
 import { isBareCable } from './bare-cable.ts';
 import { openFixedGainMicrophone } from './fixed-gain-microphone.ts';
-import { areHeadphones } from './headphones.ts';
+import { areHeadphones, isMonitor } from './headphones.ts';
 import { liveMixPlan, type LiveMixRequest } from './live-mix-plan.ts';
 
 const mix = {
@@ -72,6 +72,21 @@ test('headphones are known by their name, unless loudspeakers may be meant', () 
     [true, true, false, false],
   );
   assert.equal(areHeadphones('default', '默认 - 耳机 (USB Audio)'), false);
+});
+
+test('monitors are known by the drivers of graphics cards', () => {
+  const labels = [
+    'LG ULTRAGEAR (NVIDIA High Definition Audio)',
+    'DELL U2415 (AMD High Definition Audio Device)',
+    'PHL 246E9Q (英特尔(R) 显示器音频)',
+    '扬声器 (Realtek High Definition Audio)',
+    '扬声器 (NVIDIA High Definition Audio)',
+  ];
+  assert.deepEqual(
+    labels.map((label) => isMonitor('m', label)),
+    [true, true, true, false, false],
+  );
+  assert.equal(isMonitor('default', `默认 - ${labels[0]}`), false);
 });
 
 test('only a microphone that cannot fix its gain is asked a second time', async () => {

@@ -1,4 +1,4 @@
-// Tells headphones from loudspeakers by their names.
+// Tells headphones and monitors from loudspeakers by their names.
 import { DEFAULT_OUTPUT_IDS } from './speaker-feedback-hint.ts';
 
 /** Sellers abroad have these names in the language of their Windows. */
@@ -7,10 +7,18 @@ const HEADPHONES =
 const SPEAKERS =
   /speaker|扬声器|揚聲器|喇叭|スピーカー|스피커|altavo[cz]|haut-parleur|lautsprecher|altoparlant|alto-?falante|altifalante|динамик|ลำโพง|\bloa\b|pembesar suara/i;
 
+/** "LG ULTRAGEAR (NVIDIA High Definition Audio)": the part in brackets is the graphics card's driver. */
+const MONITORS = /(nvidia|amd) high definition audio|display audio|显示器?音频|hdmi/i;
+
 export const isHeadphonesLabel = (label: string) => HEADPHONES.test(label);
 export const isSpeakersLabel = (label: string) => SPEAKERS.test(label);
 
 /** A socket for both is named after both. The system's default output may be another device at any moment. */
 export function areHeadphones(outputDeviceId: string, label: string): boolean {
   return !DEFAULT_OUTPUT_IDS.includes(outputDeviceId) && isHeadphonesLabel(label) && !isSpeakersLabel(label);
+}
+
+/** Many have no loudspeakers, or are turned down: they may return an echo or not. */
+export function isMonitor(outputDeviceId: string, label: string): boolean {
+  return !DEFAULT_OUTPUT_IDS.includes(outputDeviceId) && MONITORS.test(label) && !isSpeakersLabel(label);
 }

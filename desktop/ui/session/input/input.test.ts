@@ -377,6 +377,7 @@ test('over a cable, a loose plug that costs the second stream once does not cost
 for (const [where, outputLabel, liveMixEnabled, notice] of [
   ['over a cable', 'CABLE Input (VB-Audio Virtual Cable)', false, LIVE_NOTICES.voiceInMicrophone],
   ['in a live mix over a mixer', 'VoiceMeeter Input (VB-Audio VoiceMeeter VAIO)', true, LIVE_NOTICES.voiceInMicrophone],
+  ['with a monitor that may be mute', 'LG (NVIDIA High Definition Audio)', false, LIVE_NOTICES.voiceInMicrophone],
   ['with loudspeakers in the socket for headphones', '耳机 (USB Audio)', false, LIVE_NOTICES.voicePastHeadphones],
 ] as const) {
   test(`${where} the echo canceller is heard only once the microphone hears the voice, and from then on`, async () => {

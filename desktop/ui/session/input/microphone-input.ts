@@ -5,6 +5,7 @@ import type { InputStream, InputTrack } from '../../audio/playback/audio-graph.t
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { isBareCable } from '../devices/bare-cable.ts';
 import { openFixedGainMicrophone, type OpenedMicrophone } from '../devices/fixed-gain-microphone.ts';
+import { isMonitor } from '../devices/headphones.ts';
 import { StandstillWatch } from '../devices/standstill-watch.ts';
 import type { AudioOutput, OutputStages } from '../output/audio-output.ts';
 import { START_CANCELLED, type SessionContext } from '../session-context.ts';
@@ -58,8 +59,9 @@ export class MicrophoneInput {
   readonly #parts: Neighbours;
   #branch: CaptureBranch | null = null;
   /**
-   * A second stream of the microphone, which is not heard yet. The canceller needs a minute to learn that a cable or headphones
-   * return no echo, and until then mutes much of what is said over the voice. So it works only here, until the voice is heard.
+   * A second stream of the microphone, which is not heard yet. The canceller needs a minute to learn that a cable, headphones or
+   * a mute monitor return no echo, and until then mutes much of what is said over the voice. So it works only here, until the
+   * voice is heard.
    */
   #withoutEcho: Microphone | null = null;
   #mayLeaveEcho: boolean;
@@ -73,12 +75,11 @@ export class MicrophoneInput {
 
   constructor(parts: Neighbours) {
     const { ctx, echo, ending, input } = parts;
+    const output = [ctx.settings.outputDeviceId, ctx.window.selectedOutputLabel()] as const;
     this.#parts = parts;
     // In a live mix, the canceller would take the seller's own voice on the output for an echo, and cut pieces out of it.
     this.#mayLeaveEcho =
-      ctx.settings.liveMixEnabled ||
-      echo.throughHeadphones ||
-      isBareCable(ctx.settings.outputDeviceId, ctx.window.selectedOutputLabel());
+      ctx.settings.liveMixEnabled || echo.throughHeadphones || isMonitor(...output) || isBareCable(...output);
     this.#pageDelay = new PageDelay(ctx);
     this.#watch = new StandstillWatch({
       timers: ctx.timers,

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { isHeadphonesLabel } from '../../session/devices/headphones.ts';
+import { isHeadphonesLabel } from '../../session/devices/output-names.ts';
 import {
   cableInputOf,
   chooseLocalPlayback,

@@ -2,8 +2,8 @@
 import { asRecord } from '../../../src/shared/values.ts';
 import { readLocalJson, writeLocalText } from '../../dom/local-storage.ts';
 import type { SelectOption } from '../../dom/update.ts';
-import { isHeadphonesLabel, isSpeakersLabel } from '../../session/devices/headphones.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
+import { isHeadphonesLabel, isSpeakersLabel } from '../../session/devices/output-names.ts';
 
 export type ListedDevice = Pick<MediaDeviceInfo, 'deviceId' | 'groupId' | 'kind' | 'label'>;
 

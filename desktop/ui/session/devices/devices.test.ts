@@ -6,8 +6,8 @@ import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { userMessage } from '../../messages/user-message.ts';
 import { isBareCable } from './bare-cable.ts';
 import { openFixedGainMicrophone } from './fixed-gain-microphone.ts';
-import { areHeadphones, isMonitor } from './headphones.ts';
 import { liveMixPlan, type LiveMixRequest } from './live-mix-plan.ts';
+import { areHeadphones, isMonitor } from './output-names.ts';
 
 const mix = {
   liveMixEnabled: true,

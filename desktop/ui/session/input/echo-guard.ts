@@ -10,7 +10,7 @@ import {
 import { RoomEchoSearch } from '../../audio/microphone/room-echo.ts';
 import { StreamingResampler } from '../../audio/microphone/streaming-resampler.ts';
 import { MICROPHONE_SAMPLE_RATE, pcm16ToFloat } from '../../audio/pcm16.ts';
-import { areHeadphones } from '../devices/headphones.ts';
+import { areHeadphones } from '../devices/output-names.ts';
 import type { SessionContext } from '../session-context.ts';
 
 /** How far behind the viewers of a live stream are. */

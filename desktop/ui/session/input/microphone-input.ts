@@ -5,7 +5,7 @@ import type { InputStream, InputTrack } from '../../audio/playback/audio-graph.t
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { isBareCable } from '../devices/bare-cable.ts';
 import { openFixedGainMicrophone, type OpenedMicrophone } from '../devices/fixed-gain-microphone.ts';
-import { isMonitor } from '../devices/headphones.ts';
+import { isMonitor } from '../devices/output-names.ts';
 import { StandstillWatch } from '../devices/standstill-watch.ts';
 import type { AudioOutput, OutputStages } from '../output/audio-output.ts';
 import { START_CANCELLED, type SessionContext } from '../session-context.ts';

@@ -2,8 +2,8 @@
 import { isBehind } from '../../account/devices/device-choice.ts';
 import type { SelectOption } from '../../dom/update.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
-import { isHeadphonesLabel } from '../../session/devices/headphones.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
+import { isHeadphonesLabel } from '../../session/devices/output-names.ts';
 import { playsNothing } from '../../state/streamed-microphone.ts';
 import type { ShellOutput, ShellSnapshot } from './shell-snapshot.ts';
 

@@ -45,8 +45,12 @@ describe('a packaged build with a planted fault', { concurrency: 2 }, () => {
       ],
       ['pages/index.css', (text) => text.replaceAll('.tf-shell', '.tf-lost'), '主窗口的界面没有样式'],
       ['pages/overlay.html', without(/<meta http-equiv.*>/), '字幕窗口的内容安全策略缺失或过宽'],
-      ['pages/overlay.css', () => '', '字幕窗口没有样式'],
-      ['pages/overlay.js', (text) => text.replace(/function draw\(\w+\) \{/, '$& return;'), '字幕窗口没有画出字幕'],
+      ['pages/overlay.css', without('margin: 0;'), '字幕窗口没有样式'],
+      [
+        'pages/overlay.js',
+        (text) => text.replace(/function draw\(\w+\) \{/, '$& translationLine.style.maxHeight = "0";'),
+        '字幕窗口没有画出字幕',
+      ],
       ['pages/startup-privacy-ui.js', () => '', '新用户无法在协议窗口点击“同意”进入应用'],
     ];
     const { folder, environment } = await startDesktop(t);

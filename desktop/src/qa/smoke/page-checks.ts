@@ -27,14 +27,15 @@ const readingOf = (bridge: string) => `({
 /** The screens have a sheet of their own, and get their layout when the shell is mounted. */
 const SCREENS_LAID_OUT = "getComputedStyle(document.getElementById('shell-root')).display === 'grid'";
 
-/** A transition would still show what soon is invisible. */
+/** A transition would still show what soon is invisible, and the line's padding gives it a height without any letters. */
 const SUBTITLE_DRAWN = `(() => {
   for (const transition of document.getAnimations()) transition.cancel();
   const line = document.getElementById('overlay-translation');
   const { top, bottom, width } = line.getBoundingClientRect();
-  const inSight = width > 0 && bottom > top && top >= 0 && bottom <= innerHeight;
+  const { fontSize, color } = getComputedStyle(line);
+  const inSight = width > 0 && bottom - top >= parseFloat(fontSize) && top >= 0 && bottom <= innerHeight;
   const opaque = line.checkVisibility({ opacityProperty: true, visibilityProperty: true });
-  return line.textContent === '${SUBTITLE.translation}' && inSight && opaque && !/, 0\\)$/.test(getComputedStyle(line).color);
+  return line.textContent === '${SUBTITLE.translation}' && inSight && opaque && !/, 0\\)$/.test(color);
 })()`;
 
 const MAY_AGREE = "document.getElementById('accept')?.disabled === false";

@@ -1107,6 +1107,22 @@ test('a song that Qwen writes down and does not translate ends no connection, ne
   await rig.stop();
 });
 
+test('a song with pauses like those of a seller, which Qwen writes down before the first sentence, costs one connection', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.pace = 4;
+  for (let line = 1; line <= 60; line++) {
+    rig.background = MUSIC;
+    await hearLyrics(rig, line);
+    rig.background = ROOM;
+    await rig.wait(500);
+  }
+  await rig.say();
+  assert.deepEqual(rig.spoken, [1]);
+  assert.equal(rig.provider.translationSockets.length, 2);
+  assert.equal(rig.session.standingFault, null);
+  await rig.stop();
+});
+
 test('a song in a break that is as loud as a second presenter ends no connection either', async () => {
   const rig = await new SessionRig(QWEN).start();
   for (let round = 0; round < 4; round++) {

@@ -1055,7 +1055,9 @@ test('a stop has another connection translate what the last one only wrote down,
     rig.provider.onlyWrites = true;
     await rig.say(10);
     rig.provider.onlyWrites = !recovers;
+    const pressedAtMs = rig.clock.now();
     await rig.stop();
+    assert.ok(rig.clock.now() - pressedAtMs < 20_000, 'it asks one connection after another');
     assert.equal(rig.spoken.length, recovers ? 10 : 0);
     assert.equal(rig.session.leftSpeech, !recovers);
   }

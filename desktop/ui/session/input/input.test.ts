@@ -339,15 +339,19 @@ test('the translated voice that comes back into the microphone is replaced by si
 
 test('over a cable, a microphone whose second stream is silent is heard on the first', async () => {
   const rig = new SessionRig({ ...QWEN, outputDeviceId: 'cable' });
-  rig.laterStreamsSilent = true;
+  rig.echoStream = 'is silent';
   await rig.start();
   assert.deepEqual(
     rig.microphones.map(({ stopped }) => stopped),
     [false, true],
   );
   await rig.say();
+  // It does not wait for that stream again.
+  rig.microphones[0]!.emit('ended');
+  await rig.wait(2000);
+  await rig.say();
   await rig.stop();
-  assert.deepEqual(rig.spoken, [1]);
+  assert.deepEqual(rig.spoken, [1, 2]);
 });
 
 test('over a cable, a lost microphone comes back although its driver hangs on the second stream', async () => {

@@ -32,6 +32,7 @@ for (const [what, reason, happen] of drainEnds)
     await rig.assertReleased();
     assert.deepEqual(rig.column('provider.stop_drain_finished', 'reason'), [reason]);
     assert.deepEqual(rig.column('session.renderer_stopped', 'reason'), ['user']);
+    assert.equal(rig.session.leftSpeech, false, 'nobody had said anything');
   });
 
 for (const [what, reason] of [

@@ -1055,7 +1055,9 @@ test('a stop has another connection translate what the last one only wrote down,
     rig.provider.onlyWrites = true;
     await rig.say(10);
     rig.provider.onlyWrites = !recovers;
+    const pressedAtMs = rig.clock.now();
     await rig.stop();
+    assert.ok(rig.clock.now() - pressedAtMs < 20_000, 'it asks one connection after another');
     assert.equal(rig.spoken.length, recovers ? 10 : 0);
     assert.equal(rig.session.leftSpeech, !recovers);
   }
@@ -1104,6 +1106,22 @@ test('a song that Qwen writes down and does not translate ends no connection, ne
     if (line === 30) await rig.say();
   }
   assert.equal(rig.provider.translationSockets.length, 1);
+  await rig.stop();
+});
+
+test('a song with pauses like those of a seller, which Qwen writes down before the first sentence, costs one connection', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.pace = 4;
+  for (let line = 1; line <= 60; line++) {
+    rig.background = MUSIC;
+    await hearLyrics(rig, line);
+    rig.background = ROOM;
+    await rig.wait(500);
+  }
+  await rig.say();
+  assert.deepEqual(rig.spoken, [1]);
+  assert.equal(rig.provider.translationSockets.length, 2);
+  assert.equal(rig.session.standingFault, null);
   await rig.stop();
 });
 

@@ -170,6 +170,14 @@ test('a report from the middle of a platform sale names its provider, and no fig
   });
 });
 
+test("a report names the provider of the seller's own keys", () => {
+  for (const provider of ['qwen', 'volcengine']) {
+    const local = buildSupportReport({ settings: { apiSource: 'byok', provider } });
+    const { configuration } = buildCloudSupportReport(local);
+    assert.equal(configuration.provider, provider);
+  }
+});
+
 test('a line that breaks all evening does not push out the only trace of another problem', () => {
   const breaks = Array.from({ length: 200 }, () => ({ type: 'renderer.provider.translation_socket_closed' }));
   const closedSubtitles = { type: 'overlay.visibility' };

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { asRecord } from '../../../src/shared/values.ts';
-import { MUSIC } from '../testing/numbered-sentences.ts';
+import { MUSIC, ROOM } from '../testing/numbered-sentences.ts';
 import { qwenFrames, type FarSocket } from '../testing/scripted-provider.ts';
 import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
@@ -251,7 +251,10 @@ test('a voice that goes on after ten seconds is heard to its end, and not repeat
   const rest = await breakOffVoice(rig);
   const { socket } = rig.provider;
   await rig.wait(11_000);
-  for (const frame of [...rest, { type: 'session.finished' }]) socket.receive(frame);
+  for (const frame of [...rest, { type: 'session.finished' }]) {
+    socket.receive(frame);
+    await rig.wait(2000);
+  }
   rig.provider.silent = false;
   await rig.say();
   assert.equal(rig.provider.translationSockets.length, 2);
@@ -545,16 +548,18 @@ test('a reconnect that gets no answer is given up after 20 seconds', async () =>
   await rig.stop();
 });
 
-test('when the network returns during an attempt that still fails, the next one follows at once', async () => {
+test('when the network returns during an attempt that still fails, the next one follows at once, but not all others', async () => {
   const rig = await new SessionRig(QWEN).start();
+  const attempts = () => rig.recorded('provider.translation_reconnect_started').length;
   rig.provider.answerHandshake = () => {};
   rig.provider.socket.hangUp();
-  while (rig.recorded('provider.translation_reconnect_started').length < 5) await rig.clock.advance(1000);
+  while (attempts() < 5) await rig.clock.advance(1000);
   await rig.clock.advance(1000);
   rig.session.noteNetworkReturned();
-  rig.provider.answerHandshake = null;
-  await rig.clock.advance(21_000);
-  assert.equal(rig.recorded('provider.translation_recovered').length, 1);
+  for (const durationMs of [21_000, 25_000]) {
+    await rig.clock.advance(durationMs);
+    assert.equal(attempts(), 6);
+  }
   await rig.stop();
 });
 
@@ -604,6 +609,24 @@ test('a provider that confirms each session and then fails is asked at most ten 
   await rig.stop();
   assert.equal(rig.spoken.length, 20);
 });
+
+for (const [what, background] of [
+  ['silence', ROOM],
+  ['a song', MUSIC],
+] as const)
+  test(`of a long outage in which there is only ${what} the seller reads of no lost speech`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    await rig.say();
+    rig.background = [...background];
+    rig.provider.down.translation = true;
+    rig.provider.socket.hangUp();
+    await rig.wait(150_000);
+    rig.provider.down.translation = false;
+    await rig.wait(35_000);
+    assert.equal(rig.session.translationRecoveryState.reconnecting, false);
+    assert.equal(rig.session.hasLostSpeech, false);
+    await rig.stop();
+  });
 
 test('of an outage of over two minutes only the oldest speech is lost, and the seller is told', async () => {
   const rig = await new SessionRig(QWEN).start();

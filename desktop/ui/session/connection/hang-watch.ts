@@ -234,8 +234,6 @@ export class HangWatch {
       this.#stall.stalled(ctx.now(), FINISH_ANSWER_MS) || this.#stall.brokeOff(ctx.now(), FINISH_ANSWER_MS);
     if (this.awaitsSignOfLife) {
       this.checkSignOfLife();
-    } else if (ending.begun) {
-      if (this.#stall.stalled(ctx.now())) this.giveUpConnection();
     } else if (!this.#renewal.isPossible || this.#renewal.serviceIsInTrouble) {
       return;
     } else if (this.#untranslated.isOverdue(ctx.now(), audioBuffer.knowsVoice)) {

@@ -227,12 +227,17 @@ test('a stop tells what became of the corrections, and shows those that wait for
   assert.deepEqual(rig.sent('applyMemorySnapshot'), [{ candidates: [] }]);
 });
 
-test('the seller is told what became of each correction: the shell shows no success', () => {
-  const nothing = { saved: 0, highRiskSkipped: 0, waiting: 0, failed: 0 };
-  const toneAfter = (outcome: Partial<typeof nothing>) =>
-    stopTexts('user', { confirmed: true, correctionReview: { ...nothing, ...outcome } }, false).tone;
-  assert.equal(toneAfter({}), 'success');
-  for (const outcome of Object.keys(nothing)) assert.equal(toneAfter({ [outcome]: 1 }), 'error', outcome);
+test('the seller is told of all that went wrong, and what became of each correction: the shell shows no success', () => {
+  const correctionReview = { saved: 0, highRiskSkipped: 0, waiting: 0, failed: 0 };
+  const sound = { confirmed: true, correctionReview };
+  assert.equal(stopTexts('user', sound, false).tone, 'success');
+  assert.equal(stopTexts('user', sound, true).tone, 'error');
+  assert.equal(stopTexts('user', { ...sound, confirmed: false }, false).tone, 'error');
+  assert.equal(stopTexts('hosted_wallet_insufficient', sound, false).tone, 'error');
+  for (const outcome of Object.keys(correctionReview)) {
+    const review = { ...correctionReview, [outcome]: 1 };
+    assert.equal(stopTexts('user', { ...sound, correctionReview: review }, false).tone, 'error', outcome);
+  }
 });
 
 test('a correction that cannot take effect keeps its text, and the old connection translates on', async () => {

@@ -81,10 +81,11 @@ test('monitors are known by the drivers of graphics cards', () => {
     'PHL 246E9Q (英特尔(R) 显示器音频)',
     '扬声器 (Realtek High Definition Audio)',
     '扬声器 (NVIDIA High Definition Audio)',
+    'JBL Flip 6',
   ];
   assert.deepEqual(
     labels.map((label) => isMonitor('m', label)),
-    [true, true, true, false, false],
+    [true, true, true, false, false, false],
   );
   assert.equal(isMonitor('default', `默认 - ${labels[0]}`), false);
 });

@@ -79,13 +79,15 @@ test('speech that waits for a reconnect is translated although the microphone is
 });
 
 for (const road of [QWEN, VOLCENGINE])
-  test(`the sentence in which the microphone was lost is translated before it is back: ${road.provider}`, async () => {
+  test(`the sentence in which the microphone was lost is translated soon, and not only when it is back: ${road.provider}`, async () => {
     const rig = await new SessionRig(road).start();
+    rig.provider.pauseMs = 800;
     await rig.speak();
     rig.microphoneMissing = true;
     rig.microphones[0]!.emit('ended');
-    await rig.wait(60_000);
+    await rig.wait(3000);
     assert.deepEqual(rig.spoken, [1]);
+    await rig.wait(57_000);
     assert.equal(rig.provider.translationSockets.length, 1);
     rig.microphoneMissing = false;
     await rig.wait(3000);
@@ -337,15 +339,19 @@ test('the translated voice that comes back into the microphone is replaced by si
 
 test('over a cable, a microphone whose second stream is silent is heard on the first', async () => {
   const rig = new SessionRig({ ...QWEN, outputDeviceId: 'cable' });
-  rig.laterStreamsSilent = true;
+  rig.echoStream = 'is silent';
   await rig.start();
   assert.deepEqual(
     rig.microphones.map(({ stopped }) => stopped),
     [false, true],
   );
   await rig.say();
+  // It does not wait for that stream again.
+  rig.microphones[0]!.emit('ended');
+  await rig.wait(2000);
+  await rig.say();
   await rig.stop();
-  assert.deepEqual(rig.spoken, [1]);
+  assert.deepEqual(rig.spoken, [1, 2]);
 });
 
 test('over a cable, a lost microphone comes back although its driver hangs on the second stream', async () => {
@@ -456,6 +462,22 @@ for (const [what, label, isSilenced] of [
     await rig.wait(3000);
     await rig.stop();
     assert.equal(Number(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks')[0]) > 0, isSilenced);
+  });
+
+for (const [when, arrange] of [
+  ['while no voice plays', (rig: SessionRig) => (rig.provider.onlyWrites = true)],
+  ['where the echo canceller cannot be left out', (rig: SessionRig) => (rig.echoStream = 'refuses')],
+] as const)
+  test(`over headphones, the provider hears also a faint voice ${when}`, async () => {
+    const rig = new SessionRig({ ...QWEN, outputDeviceId: 'phones' });
+    rig.outputLabel = '耳机 (USB Audio)';
+    arrange(rig);
+    await rig.start();
+    await rig.speak(2000);
+    rig.background = chunksOf(vowel(-48), 20).map((chunk) => pcm16ToFloat(chunk));
+    await rig.wait(3000);
+    await rig.stop();
+    assert.deepEqual(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks'), [0]);
   });
 
 for (const [what, background] of [

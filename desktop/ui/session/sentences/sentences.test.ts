@@ -192,6 +192,16 @@ test('broken and late packets of the Qwen voice are counted, and the sentence is
   assert.deepEqual(rig.spoken, [6]);
 });
 
+test('a Qwen voice whose end never comes costs none of the voices after it', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const frames = [1, 2, 3].flatMap((sentence) => qwenFrames({ sentence, start: 0, end: 1 }, true));
+  const lost = frames.find(({ type }) => type === 'response.audio.done');
+  rig.provider.socket.receive(...frames.filter((frame) => frame !== lost));
+  await rig.wait(5000);
+  assert.deepEqual(rig.spoken, [1, 2, 3]);
+  await rig.stop();
+});
+
 for (const [road, settings] of Object.entries(ROADS))
   test(`${road}: each sentence of the seller is checked for risky claims once, and can answer a viewer's question`, async () => {
     const rig = await new SessionRig(settings).start();

@@ -32,6 +32,7 @@ for (const [what, reason, happen] of drainEnds)
     await rig.assertReleased();
     assert.deepEqual(rig.column('provider.stop_drain_finished', 'reason'), [reason]);
     assert.deepEqual(rig.column('session.renderer_stopped', 'reason'), ['user']);
+    assert.equal(rig.session.leftSpeech, false, 'nobody had said anything');
   });
 
 for (const [what, reason] of [
@@ -201,12 +202,13 @@ test('a voice that speaks slowly is heard to its end by a stop', async () => {
 });
 
 test('a stop closes the output only when the device has played the last word, too', async () => {
-  const rig = new SessionRig(QWEN);
-  let closedAtMs = 0;
+  // Its voice ends right before the stop does.
+  const rig = new SessionRig(VOLCENGINE);
+  let playedSeconds = 0;
   rig.prepareGraph = (graph) => {
     const close = graph.close.bind(graph);
     graph.close = () => {
-      closedAtMs = rig.clock.now();
+      playedSeconds = graph.currentTime - Math.max(...graph.sources.map(({ endAt }) => endAt));
       return close();
     };
     Object.assign(graph, { outputLatency: 0.2 });
@@ -214,8 +216,7 @@ test('a stop closes the output only when the device has played the last word, to
   await rig.start();
   await rig.speak();
   await rig.stop();
-  const ended = rig.events.findLast(({ type }) => type === 'provider.integrated_audio_node_ended')!;
-  assert.ok(closedAtMs - ended.atMs >= 200, `closed after ${closedAtMs - ended.atMs} ms`);
+  assert.ok(playedSeconds >= 0.2, `closed ${playedSeconds} s after the last sound`);
 });
 
 test('a stop during an outage with nothing left to translate ends at once', async () => {

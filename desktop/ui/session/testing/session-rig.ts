@@ -78,13 +78,14 @@ export class SessionRig extends SessionNotes {
   /** Nothing comes from any microphone stream but the first. */
   laterStreamsSilent = false;
   /** What the driver does when it is asked for a stream that leaves the echo in. */
-  echoStream: 'opens' | 'refuses' | 'hangs' = 'opens';
+  echoStream: 'opens' | 'refuses' | 'hangs' | 'is silent' = 'opens';
   /** Sees each audio graph before the session does. */
   prepareGraph: (graph: FakeLiveGraph) => unknown = () => {};
   /** Tells the session that the network is back, as the browser does. */
   networkReturned: () => unknown = () => {};
   readonly #timers = new CountedTimers(this.clock);
   #roomChunks = 0;
+  #silentStream: unknown;
 
   constructor(settings: Partial<Settings> = {}, plan: Partial<SessionPlan> = {}) {
     super({ ...planWith(settings), ...plan });
@@ -239,6 +240,10 @@ export class SessionRig extends SessionNotes {
       },
       captureMicrophone: async (stream) => {
         if (this.laterStreamsSilent && stream !== this.microphones[0]) throw new Error(LIVE_NOTICES.microphoneSilent);
+        if (stream === this.#silentStream) {
+          await sleep(8000, this.clock);
+          throw new Error(LIVE_NOTICES.microphoneSilent);
+        }
         const capture = new FakeCapture(this.clock, this.sampleRate);
         this.captures.push(capture);
         return capture;
@@ -249,7 +254,8 @@ export class SessionRig extends SessionNotes {
       },
       getUserMedia: async ({ audio }) => {
         const { deviceId, echoCancellation } = asRecord(audio);
-        if (this.echoStream !== 'opens' && asRecord(echoCancellation).ideal === false) {
+        const leavesEcho = asRecord(echoCancellation).ideal === false;
+        if (leavesEcho && (this.echoStream === 'refuses' || this.echoStream === 'hangs')) {
           if (this.echoStream === 'hangs') await sleep(15_000, this.clock);
           throw new Error(LIVE_NOTICES.microphoneHangs);
         }
@@ -258,6 +264,7 @@ export class SessionRig extends SessionNotes {
         const microphone = new FakeMicrophone();
         microphone.label = this.microphoneLabel;
         this.microphones.push(microphone);
+        if (leavesEcho && this.echoStream === 'is silent') this.#silentStream = microphone;
         return microphone;
       },
     };

@@ -57,6 +57,10 @@ export class LiveTranslationSession implements RunningSession {
     this.#parts.output.surviveDeviceLoss();
   }
 
+  noteOutputChanged(): void {
+    this.#parts.microphone.noteOutputChanged();
+  }
+
   noteNetworkReturned(): void {
     this.#parts.recovery.retrySoon();
   }

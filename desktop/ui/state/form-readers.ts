@@ -9,8 +9,11 @@ export function selectedOutputMode({ outputModeChoices }: Pick<UiElements, 'outp
   return isOneOf(mode, OUTPUT_MODES) ? mode : 'voice';
 }
 
+/** Without a choice the voice follows the system, whose device has its name only under the id "default". */
 export function selectedOutputLabel({ output }: Pick<UiElements, 'output'>): string {
-  return output.selectedOptions[0]?.textContent.trim() || '系统默认输出';
+  const [chosen] = output.selectedOptions;
+  const named = chosen?.value === '' ? Array.from(output.options).find(({ value }) => value === 'default') : chosen;
+  return named?.textContent.trim() || '系统默认输出';
 }
 
 /** Whether the page can send its sound to a chosen device. */

@@ -75,11 +75,11 @@ export class MicrophoneInput {
 
   constructor(parts: Neighbours) {
     const { ctx, echo, ending, input } = parts;
-    const output = [ctx.settings.outputDeviceId, ctx.window.selectedOutputLabel()] as const;
+    const output = ctx.window.selectedOutputLabel();
     this.#parts = parts;
     // In a live mix, the canceller would take the seller's own voice on the output for an echo, and cut pieces out of it.
     this.#mayLeaveEcho =
-      ctx.settings.liveMixEnabled || echo.throughHeadphones || isMonitor(...output) || isBareCable(...output);
+      ctx.settings.liveMixEnabled || echo.throughHeadphones || isMonitor(output) || isBareCable(output);
     this.#pageDelay = new PageDelay(ctx);
     this.#watch = new StandstillWatch({
       timers: ctx.timers,
@@ -210,15 +210,22 @@ export class MicrophoneInput {
     const { ctx, echo } = this.#parts;
     const notice = echo.throughHeadphones ? 'voicePastHeadphones' : 'voiceInMicrophone';
     ctx.window.showWorkbenchMessage(LIVE_NOTICES[notice], 'error');
-    if (this.#withoutEcho) void this.#cancelEcho(this.#withoutEcho);
+    if (this.#withoutEcho) void this.#cancelEcho('voice-in-microphone');
   }
 
-  async #cancelEcho(microphone: Microphone): Promise<void> {
+  /** Perhaps to loudspeakers. In a live mix, the canceller would cut the seller's own voice, so there it waits for an echo. */
+  noteOutputChanged(): void {
+    if (!this.#parts.ctx.settings.liveMixEnabled) void this.#cancelEcho('output-changed');
+  }
+
+  async #cancelEcho(reasonCode: string): Promise<void> {
     const { ctx, input, onMicrophoneFault } = this.#parts;
     const { generation } = input;
+    const microphone = this.#withoutEcho;
     this.#mayLeaveEcho = false;
     this.#withoutEcho = null;
-    ctx.events.record('audio.input_background_retry_requested', { reasonCode: 'voice-in-microphone' });
+    if (!microphone) return;
+    ctx.events.record('audio.input_background_retry_requested', { reasonCode });
     try {
       await this.#hear(microphone, generation);
     } catch {

@@ -61,7 +61,7 @@ export abstract class SessionNotes {
     currentProductKnowledge: null,
     currentMarketCompliance: null,
   };
-  outputLabel = 'CABLE Input (VB-Audio Virtual Cable)';
+  outputLabel: string;
   /** The membership service as it is. What the window knows of it is one of the facts. */
   readonly service = { serverReachable: true };
   askService = async () => this.service;
@@ -72,6 +72,7 @@ export abstract class SessionNotes {
     this.plan = plan;
     const { microphoneId, outputDeviceId } = plan.settings;
     Object.assign(this.facts, { microphoneId, outputDeviceId });
+    this.outputLabel = outputDeviceId ? 'CABLE Input (VB-Audio Virtual Cable)' : '系统默认输出';
   }
 
   abstract get ports(): SessionPorts;

@@ -57,10 +57,6 @@ export class LiveTranslationSession implements RunningSession {
     this.#parts.output.surviveDeviceLoss();
   }
 
-  noteOutputChanged(): void {
-    this.#parts.microphone.noteOutputChanged();
-  }
-
   noteNetworkReturned(): void {
     this.#parts.recovery.retrySoon();
   }

@@ -9,11 +9,13 @@ export function selectedOutputMode({ outputModeChoices }: Pick<UiElements, 'outp
   return isOneOf(mode, OUTPUT_MODES) ? mode : 'voice';
 }
 
-/** Without a choice the voice follows the system, whose device has its name only under the id "default". */
 export function selectedOutputLabel({ output }: Pick<UiElements, 'output'>): string {
-  const [chosen] = output.selectedOptions;
-  const named = chosen?.value === '' ? Array.from(output.options).find(({ value }) => value === 'default') : chosen;
-  return named?.textContent.trim() || '系统默认输出';
+  return output.selectedOptions[0]?.textContent.trim() || '系统默认输出';
+}
+
+/** Empty while no such output is listed. */
+export function outputNameOf(id: string, { output }: Pick<UiElements, 'output'>): string {
+  return readSelectOptions(output).find((one) => one.id === id)?.label ?? '';
 }
 
 /** Whether the page can send its sound to a chosen device. */

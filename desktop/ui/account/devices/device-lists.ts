@@ -179,10 +179,8 @@ export function createDeviceLists(
     const { outputMode, liveMixEnabled } = live.activeSessionSettings ?? {};
     // A live mix plays the seller's own voice there, also without a translated one.
     if (!live.liveRunning || (outputMode !== 'voice' && !liveMixEnabled)) return;
-    if (systemOutputChanged && isOneOf(outputDeviceId, ['', 'default'])) {
-      live.currentSession?.noteOutputChanged();
+    if (systemOutputChanged && isOneOf(outputDeviceId, ['', 'default']))
       messages.showWorkbenchMessage(LIVE_NOTICES.outputFollowed, 'warning');
-    }
     if (systemOutputLeftVoice) messages.showWorkbenchMessage(LIVE_NOTICES.outputStayed, 'warning');
     if (!outputDeviceId) return;
     const lost = !outputDeviceIds.includes(outputDeviceId);

@@ -241,24 +241,13 @@ test('during a session, it is told when the voice and the system’s sound part,
     const reply = { id: 's', historyAvailable: true, translationTuning: null, aiOpeningText: null };
     state.live.acceptStart(reply, state.settings.loaded, state.live.apiConnectionPlan);
     state.live.goLive({} as never, { epochMs: 1, monotonicMs: 1 });
-    const changes: string[] = [];
-    state.live.attachSession({ noteOutputChanged: () => changes.push('the session knows') } as never);
-    lines.push(await plugIn('默认 - 扬声器'), await plugIn('默认 - 耳机'), ...changes.splice(0));
+    lines.push(await plugIn('默认 - 扬声器'), await plugIn('默认 - 耳机'));
     state.settings.patch({ outputDeviceId: 'cable' });
     lines.push(await plugIn('默认 - 扬声器'));
     state.settings.patch({ outputDeviceId: 'speakers' });
-    return [...lines, await plugIn('默认 - 耳机'), await plugIn('默认 - 扬声器'), ...changes];
+    return [...lines, await plugIn('默认 - 耳机'), await plugIn('默认 - 扬声器')];
   });
-  assert.deepEqual(told, [
-    '',
-    '',
-    '',
-    LIVE_NOTICES.outputFollowed,
-    'the session knows',
-    '',
-    LIVE_NOTICES.outputStayed,
-    '',
-  ]);
+  assert.deepEqual(told, ['', '', '', LIVE_NOTICES.outputFollowed, '', LIVE_NOTICES.outputStayed, '']);
 });
 
 test('an output that cannot take the seller’s own voice ends the live mix, and says so', async (t) => {

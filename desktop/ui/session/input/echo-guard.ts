@@ -39,7 +39,7 @@ export class EchoGuard {
   #isFaint = false;
 
   constructor({ now, window }: SessionContext) {
-    this.throughHeadphones = areHeadphones(window.selectedOutputLabel());
+    this.throughHeadphones = areHeadphones(window.usedOutputLabel());
     this.#now = now;
     this.#monitor = new PlaybackEchoMonitor({ now });
   }

@@ -418,25 +418,6 @@ for (const [where, outputLabel, liveMixEnabled, notice] of [
   });
 }
 
-for (const liveMixEnabled of [false, true])
-  test(`a change of the system's output ${liveMixEnabled ? 'costs a live mix nothing of the seller' : 'brings the echo canceller at once'}`, async () => {
-    const rig = new SessionRig({ ...QWEN, outputDeviceId: 'default', liveMixEnabled });
-    rig.outputLabel = 'Default - CABLE Input (VB-Audio Virtual Cable)';
-    await rig.start();
-    const openStreams = () => rig.microphones.filter(({ stopped }) => !stopped);
-    await rig.say();
-    rig.session.noteOutputChanged();
-    await rig.say();
-    assert.equal(openStreams().length, liveMixEnabled ? 2 : 1);
-    for (const stream of openStreams()) stream.emit('ended');
-    await rig.wait(2000);
-    assert.equal(openStreams().length, liveMixEnabled ? 2 : 1, 'after a lost microphone');
-    await rig.say();
-    await rig.stop();
-    // As above, another one may be found where the streams change.
-    for (const sentence of [1, 2, 3]) assert.ok(rig.spoken.includes(sentence), `${sentence} is lost`);
-  });
-
 for (const [what, sound, isSilenced] of [
   ['the voice that leaks out of headphones', () => 0.005, true],
   ['a helper who speaks under it from afar', vowel(-34), false],

@@ -75,7 +75,7 @@ export class MicrophoneInput {
 
   constructor(parts: Neighbours) {
     const { ctx, echo, ending, input } = parts;
-    const output = ctx.window.selectedOutputLabel();
+    const output = ctx.window.usedOutputLabel();
     this.#parts = parts;
     // In a live mix, the canceller would take the seller's own voice on the output for an echo, and cut pieces out of it.
     this.#mayLeaveEcho =
@@ -210,22 +210,15 @@ export class MicrophoneInput {
     const { ctx, echo } = this.#parts;
     const notice = echo.throughHeadphones ? 'voicePastHeadphones' : 'voiceInMicrophone';
     ctx.window.showWorkbenchMessage(LIVE_NOTICES[notice], 'error');
-    if (this.#withoutEcho) void this.#cancelEcho('voice-in-microphone');
+    if (this.#withoutEcho) void this.#cancelEcho(this.#withoutEcho);
   }
 
-  /** Perhaps to loudspeakers. In a live mix, the canceller would cut the seller's own voice, so there it waits for an echo. */
-  noteOutputChanged(): void {
-    if (!this.#parts.ctx.settings.liveMixEnabled) void this.#cancelEcho('output-changed');
-  }
-
-  async #cancelEcho(reasonCode: string): Promise<void> {
+  async #cancelEcho(microphone: Microphone): Promise<void> {
     const { ctx, input, onMicrophoneFault } = this.#parts;
     const { generation } = input;
-    const microphone = this.#withoutEcho;
     this.#mayLeaveEcho = false;
     this.#withoutEcho = null;
-    if (!microphone) return;
-    ctx.events.record('audio.input_background_retry_requested', { reasonCode });
+    ctx.events.record('audio.input_background_retry_requested', { reasonCode: 'voice-in-microphone' });
     try {
       await this.#hear(microphone, generation);
     } catch {

@@ -61,7 +61,7 @@ export abstract class SessionNotes {
     currentProductKnowledge: null,
     currentMarketCompliance: null,
   };
-  outputLabel: string;
+  outputLabel = 'CABLE Input (VB-Audio Virtual Cable)';
   /** The membership service as it is. What the window knows of it is one of the facts. */
   readonly service = { serverReachable: true };
   askService = async () => this.service;
@@ -72,7 +72,6 @@ export abstract class SessionNotes {
     this.plan = plan;
     const { microphoneId, outputDeviceId } = plan.settings;
     Object.assign(this.facts, { microphoneId, outputDeviceId });
-    this.outputLabel = outputDeviceId ? 'CABLE Input (VB-Audio Virtual Cable)' : '系统默认输出';
   }
 
   abstract get ports(): SessionPorts;
@@ -135,6 +134,7 @@ export abstract class SessionNotes {
       facts: () => this.facts,
       selectedMicrophoneLabel: () => 'Studio microphone',
       selectedOutputLabel: () => this.outputLabel,
+      usedOutputLabel: () => (this.facts.outputDeviceId ? this.outputLabel : ''),
       showWorkbenchMessage: (text, tone) => {
         this.messages.push(text);
         if (tone !== 'normal') this.notices.push(text);

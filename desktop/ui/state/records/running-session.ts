@@ -46,8 +46,6 @@ export interface RunningSession {
   /** How far the voice is behind: what is translated and not heard yet. Null while that cannot be told. */
   readonly audienceQueuedMs: number | null;
   noteOutputDeviceLost(): void;
-  /** The voice follows the system's default output, which is another device now. */
-  noteOutputChanged(): void;
   /** Another service can be reached again. */
   noteNetworkReturned(): void;
   cancelExpectedSubtitleRender(): void;

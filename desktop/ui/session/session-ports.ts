@@ -108,6 +108,8 @@ export interface SessionWindow extends SessionDisplay {
   facts(): WindowFacts;
   selectedMicrophoneLabel(): string;
   selectedOutputLabel(): string;
+  /** Of the device that the voice plays on, also where it follows the system. Empty while that is not listed. */
+  usedOutputLabel(): string;
 
   /** For the window's own list, which a stop empties. The host's `appendTranslationHistory` keeps the transcript. */
   recordTranslationHistory(key: string, source: string, translation: string): void;

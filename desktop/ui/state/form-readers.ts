@@ -13,6 +13,11 @@ export function selectedOutputLabel({ output }: Pick<UiElements, 'output'>): str
   return output.selectedOptions[0]?.textContent.trim() || '系统默认输出';
 }
 
+/** Empty while no such output is listed. */
+export function outputNameOf(id: string, { output }: Pick<UiElements, 'output'>): string {
+  return readSelectOptions(output).find((one) => one.id === id)?.label ?? '';
+}
+
 /** Whether the page can send its sound to a chosen device. */
 export function audioSinkSelectable(): boolean {
   return 'setSinkId' in AudioContext.prototype;

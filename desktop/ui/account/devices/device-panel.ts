@@ -3,7 +3,7 @@ import { on } from '../../dom/listeners.ts';
 import { shellElement } from '../../dom/shell-element.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
-import { readSelectOptions } from '../../state/form-readers.ts';
+import { outputNameOf, readSelectOptions } from '../../state/form-readers.ts';
 import { writeMessage } from '../../state/message-line.ts';
 import type { PageContext } from '../../state/records/account-record.ts';
 import type { SettingsPanelPorts, SettingsPanels } from '../settings-panel-types.ts';
@@ -33,7 +33,7 @@ export function createDevicePanel(ports: Ports, calls: Neighbours) {
   const selectedOutput = () => settings.currentSettings?.outputDeviceId ?? elements.output.value;
   /** Without a choice the voice follows the system, whose device has its name only under this id. */
   const usedOutput = () => selectedOutput() || 'default';
-  const outputLabelOf = (id: string) => readSelectOptions(elements.output).find((one) => one.id === id)?.label ?? '';
+  const outputLabelOf = (id: string) => outputNameOf(id, elements);
 
   function renderAudioRoutingState(): void {
     if (wizard.completed()) writeMessage(routingState, '已确认直播软件收到译音；换了声音设备后需要重新确认', 'success');

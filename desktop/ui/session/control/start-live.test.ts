@@ -60,6 +60,24 @@ test("a session that the host begins during the window's stop is ended by a stop
   await rig.assertAtRest();
 });
 
+for (const [outputDeviceId, leavesEcho] of [
+  ['', true],
+  ['default', true],
+  ['speakers', false],
+  ['unplugged speakers', false],
+] as const)
+  test(`with headphones as the system's default output, the echo canceller is ${leavesEcho ? 'left out' : 'used'} for "${outputDeviceId}"`, async () => {
+    const rig = new ControlRig({ outputDeviceId });
+    rig.outputs.push(
+      { value: '', textContent: '系统默认输出' },
+      { value: 'default', textContent: '默认 - 耳机 (USB Audio)' },
+      { value: 'speakers', textContent: '扬声器 (USB Audio)' },
+    );
+    await rig.start();
+    assert.equal(rig.microphones.length, leavesEcho ? 2 : 1);
+    await rig.stop();
+  });
+
 test('a stop during the handshake cancels the start', async () => {
   const rig = new ControlRig();
   const starting = rig.control.startLiveTranslation();

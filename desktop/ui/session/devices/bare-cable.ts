@@ -1,5 +1,4 @@
 // Recognizes an output that nobody can hear in the seller's room, so that the microphone needs no echo canceller.
-import { DEFAULT_OUTPUT_IDS } from './speaker-feedback-hint.ts';
 
 /**
  * As Windows names them, "CABLE Input (VB-Audio Virtual Cable)" or "扬声器 (VB-Audio Cable A)": the part in brackets stays
@@ -10,7 +9,4 @@ const CABLE =
 /** A mixer can play on loudspeakers whatever it is given. */
 const MIXER = /voicemeeter|matrix|混音|调音/i;
 
-/** The system's default output may be another device at any moment. */
-export function isBareCable(outputDeviceId: string, label: string): boolean {
-  return !DEFAULT_OUTPUT_IDS.includes(outputDeviceId) && CABLE.test(label) && !MIXER.test(label);
-}
+export const isBareCable = (label: string) => CABLE.test(label) && !MIXER.test(label);

@@ -34,7 +34,7 @@ for (const [difference, error] of refusals)
 const outputs = {
   'a bare cable': [
     'CABLE Input (VB-Audio Virtual Cable)',
-    'CABLE In 16ch (VB-Audio Virtual Cable)',
+    'Default - CABLE In 16ch (VB-Audio Virtual Cable)',
     'CABLE-A Input (VB-Audio Cable A)',
     '扬声器 (VB-Audio Virtual Cable)',
     '直播 (VB-Audio Cable B)',
@@ -55,23 +55,17 @@ const outputs = {
 };
 for (const [kind, labels] of Object.entries(outputs))
   for (const label of labels)
-    test(`"${label}" is ${kind}`, () => {
-      assert.equal(isBareCable('c', label), kind === 'a bare cable');
-      assert.equal(isBareCable('default', label), false);
-    });
+    test(`"${label}" is ${kind}`, () => assert.equal(isBareCable(label), kind === 'a bare cable'));
 
 test('headphones are known by their name, unless loudspeakers may be meant', () => {
   const labels = [
     '耳机 (USB Audio)',
+    '默认 - 耳机 (USB Audio)',
     'Headset Earphone (HyperX)',
     '扬声器/耳机 (Realtek(R) Audio)',
     '扬声器 (G733 Headset)',
   ];
-  assert.deepEqual(
-    labels.map((label) => areHeadphones('p', label)),
-    [true, true, false, false],
-  );
-  assert.equal(areHeadphones('default', '默认 - 耳机 (USB Audio)'), false);
+  assert.deepEqual(labels.map(areHeadphones), [true, true, true, false, false]);
 });
 
 test('monitors are known by the drivers of graphics cards', () => {
@@ -83,11 +77,7 @@ test('monitors are known by the drivers of graphics cards', () => {
     '扬声器 (NVIDIA High Definition Audio)',
     'JBL Flip 6',
   ];
-  assert.deepEqual(
-    labels.map((label) => isMonitor('m', label)),
-    [true, true, true, false, false, false],
-  );
-  assert.equal(isMonitor('default', `默认 - ${labels[0]}`), false);
+  assert.deepEqual(labels.map(isMonitor), [true, true, true, false, false, false]);
 });
 
 test('only a microphone that cannot fix its gain is asked a second time', async () => {

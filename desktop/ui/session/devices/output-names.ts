@@ -1,5 +1,4 @@
 // Tells headphones and monitors from loudspeakers by their names.
-import { DEFAULT_OUTPUT_IDS } from './speaker-feedback-hint.ts';
 
 /** Sellers abroad have these names in the language of their Windows. */
 const HEADPHONES =
@@ -13,12 +12,8 @@ const MONITORS = /(nvidia|amd) high definition audio|display audio|显示器?音
 export const isHeadphonesLabel = (label: string) => HEADPHONES.test(label);
 export const isSpeakersLabel = (label: string) => SPEAKERS.test(label);
 
-/** A socket for both is named after both. The system's default output may be another device at any moment. */
-export function areHeadphones(outputDeviceId: string, label: string): boolean {
-  return !DEFAULT_OUTPUT_IDS.includes(outputDeviceId) && isHeadphonesLabel(label) && !isSpeakersLabel(label);
-}
+/** A socket for both is named after both. */
+export const areHeadphones = (label: string) => isHeadphonesLabel(label) && !isSpeakersLabel(label);
 
 /** Many have no loudspeakers, or are turned down: they may return an echo or not. */
-export function isMonitor(outputDeviceId: string, label: string): boolean {
-  return !DEFAULT_OUTPUT_IDS.includes(outputDeviceId) && MONITORS.test(label) && !isSpeakersLabel(label);
-}
+export const isMonitor = (label: string) => MONITORS.test(label) && !isSpeakersLabel(label);

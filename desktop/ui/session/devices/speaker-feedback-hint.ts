@@ -4,7 +4,7 @@ import type { OutputMode } from '../../../src/shared/host/settings.ts';
 const WIRED_INPUT = /virtual|cable|虚拟/i;
 const LOUDSPEAKER = /speaker|扬声器|外放/i;
 const CLOSED_OUTPUT = /headphone|headset|耳机|virtual|cable|虚拟/i;
-export const DEFAULT_OUTPUT_IDS = ['', 'default', 'communications'];
+const DEFAULT_OUTPUT_IDS = ['', 'default', 'communications'];
 const ADVICE = '，请用耳机、声卡线或虚拟声卡避免麦克风再次收进译音。';
 
 export interface ChosenDevices {

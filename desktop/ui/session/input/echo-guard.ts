@@ -38,8 +38,8 @@ export class EchoGuard {
   #loudestDb: number = LOUDEST_SYLLABLES_DB[0];
   #isFaint = false;
 
-  constructor({ now, settings, window }: SessionContext) {
-    this.throughHeadphones = areHeadphones(settings.outputDeviceId, window.selectedOutputLabel());
+  constructor({ now, window }: SessionContext) {
+    this.throughHeadphones = areHeadphones(window.usedOutputLabel());
     this.#now = now;
     this.#monitor = new PlaybackEchoMonitor({ now });
   }

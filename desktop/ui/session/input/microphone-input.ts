@@ -75,11 +75,11 @@ export class MicrophoneInput {
 
   constructor(parts: Neighbours) {
     const { ctx, echo, ending, input } = parts;
-    const output = [ctx.settings.outputDeviceId, ctx.window.selectedOutputLabel()] as const;
+    const output = ctx.window.usedOutputLabel();
     this.#parts = parts;
     // In a live mix, the canceller would take the seller's own voice on the output for an echo, and cut pieces out of it.
     this.#mayLeaveEcho =
-      ctx.settings.liveMixEnabled || echo.throughHeadphones || isMonitor(...output) || isBareCable(...output);
+      ctx.settings.liveMixEnabled || echo.throughHeadphones || isMonitor(output) || isBareCable(output);
     this.#pageDelay = new PageDelay(ctx);
     this.#watch = new StandstillWatch({
       timers: ctx.timers,

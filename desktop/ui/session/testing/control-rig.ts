@@ -38,6 +38,8 @@ export class ControlRig extends SessionRig {
     translationOutputMode: 'audio',
     voiceClone: false,
   };
+  /** What the list of outputs offers. */
+  readonly outputs: { value: string; textContent: string }[] = [];
   readonly correctionForm = { sourceText: '', targetText: '' };
   /** What the host tells of the corrections at each stop. */
   correctionReview: CorrectionReview = { saved: 0, highRiskSkipped: 0, waiting: 0, failed: 0 };
@@ -147,7 +149,8 @@ export class ControlRig extends SessionRig {
   #controlPorts(): LiveControlPorts {
     const { host, window, media, timers, now } = this.ports;
     const select = { value: 'provider-default', selectedOptions: [] } as unknown as HTMLSelectElement;
-    const output = { selectedOptions: [{ textContent: window.selectedOutputLabel() }] } as unknown as HTMLSelectElement;
+    const selectedOptions = [{ textContent: window.selectedOutputLabel() }];
+    const output = { selectedOptions, options: this.outputs } as unknown as HTMLSelectElement;
     return {
       state: this.state,
       elements: { microphone: select, output, hostedVoice: select },

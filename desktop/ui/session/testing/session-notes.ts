@@ -134,6 +134,7 @@ export abstract class SessionNotes {
       facts: () => this.facts,
       selectedMicrophoneLabel: () => 'Studio microphone',
       selectedOutputLabel: () => this.outputLabel,
+      usedOutputLabel: () => (this.facts.outputDeviceId ? this.outputLabel : ''),
       showWorkbenchMessage: (text, tone) => {
         this.messages.push(text);
         if (tone !== 'normal') this.notices.push(text);

@@ -12,6 +12,7 @@ import type {
 import type { PlatformConnectionView } from '../../../src/shared/membership/membership-platform-types.ts';
 import { signedIn, SIGNED_OUT } from '../../state/testing/sample-membership.ts';
 import { memberPageTests, refuse } from '../testing/member-page-tests.ts';
+import { POLL_MS } from './polling.ts';
 
 const openMemberPage = memberPageTests(import.meta, { 'payment-flags.ts': '../../state/testing/payment-flags-on.ts' });
 
@@ -47,6 +48,7 @@ async function openMoneyPage(t: TestContext) {
   });
   const { page, host, window } = tested;
   await tested.untilAgreements('accepted');
+  await page.clock.install();
   const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click();
   return {
     ...tested,
@@ -57,6 +59,16 @@ async function openMoneyPage(t: TestContext) {
         .calls('hostedWallet')
         .filter(([name]) => name === action)
         .map(([, input]) => input),
+    /** `shows`, for what the page learns only by asking again. Instead of sleeping, its clock jumps from poll to poll. */
+    async showsSoon(selector: string, text: string): Promise<void> {
+      const shown = page.locator(selector, { hasText: text });
+      // Few enough that a payment which is never booked, and reported after a minute all the same, is still too late.
+      for (let polls = 0; polls < 6 && (await shown.count()) === 0; polls++) {
+        await page.clock.runFor(POLL_MS);
+        await tested.settled();
+      }
+      await tested.shows(selector, text);
+    },
     /** What the shell does for the display rules. */
     display: (features: 'payment' | 'membership') =>
       page.evaluate((name) => document.body.setAttribute(`data-${name}-features`, 'visible'), features),
@@ -106,17 +118,17 @@ test('a bad amount orders nothing, and new terms must be accepted before they ar
 });
 
 test('a top-up dialog that was opened during an outage offers its amounts after it', async (t) => {
-  const { window, replies, shows } = await openMoneyPage(t);
+  const { window, replies, shows, showsSoon } = await openMoneyPage(t);
   replies.wallet = unreachable;
   await window.evaluate(({ account }) => account.openTopupDialog());
   await shows('dialog .error', '暂时无法连接服务');
   replies.wallet = () => WALLET;
-  await shows('dialog', '十元');
+  await showsSoon('dialog', '十元');
   assert.equal(await window.evaluate(({ state }) => state.account.walletSnapshot?.availableMicro), 5_000_000);
 });
 
 test('a payment is reported once the balance shows it, and leaves open what the seller has opened since', async (t) => {
-  const { page, replies, press, shows, openTopup, askForPayment } = await openMoneyPage(t);
+  const { page, replies, press, shows, showsSoon, openTopup, askForPayment } = await openMoneyPage(t);
   await openTopup();
   await press('去付款');
   replies.wallet = unreachable;
@@ -129,12 +141,12 @@ test('a payment is reported once the balance shows it, and leaves open what the 
   // First without it, then with less, from another payment.
   const balances = [WALLET.availableMicro, 6_000_000, 15_000_000];
   replies.wallet = () => ({ ...WALLET, availableMicro: balances.shift()! });
-  await shows('#payment-success', '充值成功，当前余额 1,500 豆。');
+  await showsSoon('#payment-success', '充值成功，当前余额 1,500 豆。');
   assert.equal(await page.locator('dialog[open]').count(), 1);
 });
 
 test('a payment is reported at once if a read of the balance was quicker', async (t) => {
-  const { replies, press, shows, openTopup } = await openMoneyPage(t);
+  const { replies, press, shows, showsSoon, openTopup } = await openMoneyPage(t);
   await openTopup();
   await press('去付款');
   await shows('dialog', '待付款');
@@ -142,7 +154,7 @@ test('a payment is reported at once if a read of the balance was quicker', async
   await press('关闭');
   await shows('#payment-balance', '1,500 豆');
   replies.getOrder = () => PAID;
-  await shows('#payment-success', '充值成功，当前余额 1,500 豆。');
+  await showsSoon('#payment-success', '充值成功，当前余额 1,500 豆。');
 });
 
 function memberUntil(endsAt: string) {
@@ -153,7 +165,7 @@ function memberUntil(endsAt: string) {
 test('a renewal is never reported with the old date', async (t) => {
   const orders = ['order-1', 'order-2'].map((id) => ({ ...WAITING, id, planCode: 'MONTHLY', amountFen: 1 }) as const);
   let [polls, topupPolls, reads] = [0, 0, 0];
-  const { page, host, replies, announce, shows } = await openMoneyPage(t);
+  const { page, host, replies, announce, showsSoon } = await openMoneyPage(t);
   // A top-up is reported meanwhile, which reads the membership too.
   replies.records = () => ({ orders: [TOPUP], entries: [] });
   replies.getOrder = () => (++topupPolls < 3 ? TOPUP : PAID);
@@ -173,13 +185,13 @@ test('a renewal is never reported with the old date', async (t) => {
   });
   await announce('logged-out', SIGNED_OUT);
   await announce('logged-in', memberUntil('2026-07-01'));
-  await shows('#payment-success', '会员有效期至 2027');
+  await showsSoon('#payment-success', '会员有效期至 2027');
   assert.doesNotMatch(await page.title(), /2026/);
 });
 
 test('a renewal is reported at once if the window had read its date before', async (t) => {
   const order = { ...WAITING, planCode: 'MONTHLY', amountFen: 1 } as const;
-  const { host, announce, shows } = await openMoneyPage(t);
+  const { host, announce, showsSoon } = await openMoneyPage(t);
   const renewed = memberUntil('2027-07-01');
   host.answer({
     listMembershipOrders: () => [order],
@@ -191,7 +203,7 @@ test('a renewal is reported at once if the window had read its date before', asy
   await host.untilCalled('listMembershipOrders');
   // As when the seller comes back from the browser's payment page.
   await announce('status-refreshed', renewed);
-  await shows('#payment-success', '会员有效期至 2027');
+  await showsSoon('#payment-success', '会员有效期至 2027');
 });
 
 test('closing the dialog reads the balance, and a change of account drops a late payment', async (t) => {
@@ -268,7 +280,8 @@ test('a running session and every view have one balance, which a top-up raises a
 });
 
 test('a top-up that is booked only after the session has ended shows without being asked for', async (t) => {
-  const { window, replies, press, shows, announce, settled, openTopup, askForPayment } = await openMoneyPage(t);
+  const { window, replies, press, shows, showsSoon, announce, settled, openTopup, askForPayment } =
+    await openMoneyPage(t);
   await window.evaluate(({ state }) => state.live.keepHostedSession({ sessionId: 'live' } as PlatformConnectionView));
   await openTopup();
   await press('去付款');
@@ -278,7 +291,7 @@ test('a top-up that is booked only after the session has ended shows without bei
   await announce('translation-ended', signedIn());
   await settled();
   replies.wallet = () => ({ ...WALLET, availableMicro: 15_000_000 });
-  await shows('#payment-balance', '1,500 豆');
+  await showsSoon('#payment-balance', '1,500 豆');
 });
 
 test('the panel orders a package, and says why a refund must wait', async (t) => {

@@ -46,10 +46,10 @@ interface DurableWriteOptions {
 }
 
 /** The old file stays until the new one is completely on disk, so a crash loses only the last change. */
-export function writeFileDurably(path: string, text: string, options: DurableWriteOptions = {}): void {
+export function writeFileDurably(path: string, content: string | Uint8Array, options: DurableWriteOptions = {}): void {
   const { temporary = temporaryPathFor(path), beforeRename } = options;
   try {
-    fs.writeFileSync(temporary, text, { flag: 'wx', mode: 0o600, flush: true });
+    fs.writeFileSync(temporary, content, { flag: 'wx', mode: 0o600, flush: true });
     beforeRename?.();
     whileHeld(path, () => fs.renameSync(temporary, path));
   } catch (error) {

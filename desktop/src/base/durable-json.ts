@@ -74,14 +74,20 @@ function keepBackup(path: string, { validatePrevious, requireValidPrevious }: Wr
   }
 }
 
+/** The text that `writeJsonAtomic` writes, for files that are written in another way. */
+export function jsonText(value: unknown): string {
+  const json: string | undefined = JSON.stringify(value, null, 2);
+  if (json === undefined) throw new TypeError('The value cannot be rendered as JSON');
+  return `${json}\n`;
+}
+
 /** Returns the absolute path. After a failure the file is unchanged. */
 export function writeJsonAtomic(filePath: string, value: unknown, options: WriteJsonOptions = {}): string {
   const path = resolve(filePath);
-  const json: string | undefined = JSON.stringify(value, null, 2);
-  if (json === undefined) throw new TypeError('The value cannot be rendered as JSON');
+  const text = jsonText(value);
   // Windows refuses to create the top folder of a drive, although it is there.
   if (!fs.existsSync(dirname(path))) fs.mkdirSync(dirname(path), { recursive: true });
-  writeFileDurably(path, `${json}\n`, options.backup ? { beforeRename: () => keepBackup(path, options) } : {});
+  writeFileDurably(path, text, options.backup ? { beforeRename: () => keepBackup(path, options) } : {});
   fsyncDirectoryBestEffort(dirname(path));
   return path;
 }
@@ -95,7 +101,7 @@ export async function replaceJsonWithBackup(path: string, value: unknown, option
   } catch {
     // There is no previous content, or the older backup stays, which is better than a damaged newer one.
   }
-  await replaceFile(path, `${JSON.stringify(value, null, 2)}\n`, options);
+  await replaceFile(path, jsonText(value), options);
 }
 
 /** What a store says of a file's content. "newer": a later version of the application wrote it. */

@@ -92,8 +92,6 @@ export async function startReadySeller(scope: Scope, options?: StandInsOptions, 
   const { settings: defaults } = await ask('getBootstrap');
   const workbench = workbenchOf(application);
   const { press, shows } = workbench;
-  const pageErrors: Error[] = [];
-  main.on('pageerror', (error) => pageErrors.push(error));
   let chosen = defaults;
   let messages = async (): Promise<string[]> => [];
 
@@ -103,7 +101,6 @@ export async function startReadySeller(scope: Scope, options?: StandInsOptions, 
     desktop,
     audio,
     standIns,
-    pageErrors,
 
     /** Saves the default settings with these changes and the cable as the output, and loads the window afresh. */
     async prepare(road: Road, changes: Partial<Settings> = {}, apiKey = STAND_IN_KEY): Promise<void> {

@@ -8,8 +8,6 @@ export async function launchInSupportMode(desktop: TestDesktop, options: LaunchO
   const application = await launchAccepted(desktop, { ...options, args: ['--support'] });
   const { ask, main } = application;
   await signIn(ask);
-  const pageErrors: Error[] = [];
-  main.on('pageerror', (error) => pageErrors.push(error));
   // A page that saw the sign-in would still ask for the agreements.
   await main.reload();
   await main.locator('.tf-header-actions > button').last().click();
@@ -21,5 +19,5 @@ export async function launchInSupportMode(desktop: TestDesktop, options: LaunchO
     await main.getByRole('button', { name, exact: true }).click();
   }
 
-  return { ...application, pageErrors, pressInMenu };
+  return { ...application, pressInMenu };
 }

@@ -1,16 +1,16 @@
 import assert from 'node:assert/strict';
 import { createHash, X509Certificate } from 'node:crypto';
 import { once } from 'node:events';
-import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
 import { connect, createServer } from 'node:tls';
+import { listenLocally } from '../desktop/src/base/listen-locally.ts';
 import { createCertificate, trustCertificate, type Certificate } from './certificate.ts';
 
 /** The public key that a server with this certificate shows to a client that checks it under `servername`. */
 async function shownKey(certificate: Certificate, servername?: string): Promise<Buffer> {
-  const server = createServer(certificate, (socket) => socket.end()).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const socket = connect({ host: '127.0.0.1', port: (server.address() as AddressInfo).port, servername });
+  const server = createServer(certificate, (socket) => socket.end());
+  const port = await listenLocally(server);
+  const socket = connect({ host: '127.0.0.1', port, servername });
   try {
     await once(socket, 'secureConnect');
     return new X509Certificate(socket.getPeerCertificate().raw).publicKey.export({ type: 'spki', format: 'der' });

@@ -1,13 +1,12 @@
 // The chat relay, over TLS on the loopback address: one live room, which a test or a script fills with comments.
 import { randomUUID } from 'node:crypto';
-import { once } from 'node:events';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { createServer } from 'node:https';
-import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { text as readText } from 'node:stream/consumers';
 import { WebSocketServer, type WebSocket } from 'ws';
 import { backgroundTimers } from '../../desktop/src/base/background-timers.ts';
+import { listenLocally } from '../../desktop/src/base/listen-locally.ts';
 import type { Timers } from '../../desktop/src/shared/timers.ts';
 import { createCertificate, type Certificate } from '../certificate.ts';
 import { serveRequest, type HttpFault, type RelayRequest, type RelayState } from './http-routes.ts';
@@ -121,10 +120,10 @@ export async function startChatRelay(options: ChatRelayOptions = {}) {
   server
     .on('upgrade', admit)
     .on('connection', (socket) => connections.add(socket.on('close', () => connections.delete(socket))));
-  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const port = await listenLocally(server);
 
   return Object.freeze({
-    port: (server.address() as AddressInfo).port,
+    port,
     dials,
     requests,
     posted,

@@ -1,9 +1,8 @@
 // A stand-in of the maker's membership service, for development and for every test that needs a sign-in.
-import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
 import { readJson, writeJsonAtomic } from '../../desktop/src/base/durable-json.ts';
+import { listenLocally } from '../../desktop/src/base/listen-locally.ts';
 import { asRecord, parseJson } from '../../desktop/src/shared/values.ts';
 import { accountRoutes } from './account-routes.ts';
 import { legalRoutes } from './legal-routes.ts';
@@ -117,8 +116,7 @@ export async function startMembershipService(options: MembershipServiceOptions =
       response.destroy();
     });
   });
-  await once(server.listen(port, '127.0.0.1'), 'listening');
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const url = `http://127.0.0.1:${await listenLocally(server, port)}`;
   save();
 
   const close = () => new Promise((closed) => server.close(closed).closeAllConnections());

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:https';
-import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { test, type TestContext } from 'node:test';
+import { listenLocally } from '../../desktop/src/base/listen-locally.ts';
 import type { Network } from '../../desktop/src/base/network.ts';
 import { errorCode } from '../../desktop/src/shared/errors.ts';
 import { recordOf } from '../../desktop/src/shared/values.ts';
@@ -27,9 +27,8 @@ async function echoBehind(t: TestContext, certificate = official, trusted = cert
     seen.requests++;
     void text(request).then((body) => response.end(`${request.headers.host} ${body}`));
   }).on('connection', () => seen.connections++);
-  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const port = await listenLocally(server);
   t.after(() => server.close().closeAllConnections());
-  const { port } = server.address() as AddressInfo;
   return { seen, ...networkToStandIns({ ca: trusted.cert, ports: recordOf(STAND_IN_NAMES, () => port) }, ordinary) };
 }
 

@@ -1,10 +1,9 @@
 // The stand-in of an enterprise proxy: plain HTTP on the loopback address, in front of its own Qwen stand-in.
 // It demands no token, and adds its own key and model to each socket. Like that stand-in, it does not translate.
-import { once } from 'node:events';
 import { createServer, type IncomingMessage } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { pipeline, type Duplex } from 'node:stream';
 import { connect } from 'node:tls';
+import { listenLocally } from '../../desktop/src/base/listen-locally.ts';
 import { startQwen } from '../speech/qwen/qwen.ts';
 import type { StandInOptions } from '../speech/server.ts';
 
@@ -36,12 +35,12 @@ export async function startProxy({ qwenConfigured = true, ...speechOptions }: Pr
     response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify(status));
   });
   server.on('upgrade', joinToQwen);
-  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const port = await listenLocally(server);
 
   async function close(): Promise<void> {
     await qwen.close();
     server.close().closeAllConnections();
   }
 
-  return Object.freeze({ url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, qwen, close });
+  return Object.freeze({ url: `http://127.0.0.1:${port}`, qwen, close });
 }

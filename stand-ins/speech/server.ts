@@ -1,10 +1,9 @@
 // What the stand-ins have in common: TLS on the loopback address, the key check, the faults and the record.
-import { once } from 'node:events';
 import { STATUS_CODES, type IncomingHttpHeaders, type IncomingMessage } from 'node:http';
 import { createServer } from 'node:https';
-import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer, type WebSocket } from 'ws';
+import { listenLocally } from '../../desktop/src/base/listen-locally.ts';
 import { errorMessage } from '../../desktop/src/shared/errors.ts';
 import { systemTimers, type Timers } from '../../desktop/src/shared/timers.ts';
 import { createCertificate, type Certificate } from '../certificate.ts';
@@ -156,8 +155,7 @@ export async function startStandIn<Request>(
   const server = createServer(certificate, (_request, response) => response.writeHead(426).end());
   server.on('connection', (socket) => sockets.add(socket.on('close', () => sockets.delete(socket))));
   server.on('upgrade', admit);
-  await once(server.listen(options.port ?? 0, '127.0.0.1'), 'listening');
-  const { port } = server.address() as AddressInfo;
+  const port = await listenLocally(server, options.port);
 
   async function close(): Promise<void> {
     for (const socket of webSockets.clients) socket.terminate();

@@ -1,9 +1,8 @@
 // DashScope's chat-completions endpoint, over TLS on the loopback address. The request's `model` chooses who answers.
-import { once } from 'node:events';
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { createServer } from 'node:https';
-import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
+import { listenLocally } from '../../desktop/src/base/listen-locally.ts';
 import { errorMessage } from '../../desktop/src/shared/errors.ts';
 import { sleep } from '../../desktop/src/shared/timers.ts';
 import { asRecord, parseJson, textOf, type PlainRecord } from '../../desktop/src/shared/values.ts';
@@ -68,8 +67,7 @@ export async function startTextStandIn(options: TextStandInOptions = {}) {
   const server = createServer(certificate, (incoming, response) => {
     serve(incoming, response).catch((error: unknown) => sendError(response, 400, errorMessage(error)));
   });
-  await once(server.listen(options.port ?? 0, '127.0.0.1'), 'listening');
-  const { port } = server.address() as AddressInfo;
+  const port = await listenLocally(server, options.port);
 
   const close = () => new Promise((closed) => server.close(closed).closeAllConnections());
 

@@ -100,5 +100,5 @@ for (const road of ['platform', 'volcengine'] as const)
     await shell.press('返回直播台');
     await shell.start();
     await shell.sell(2);
-    assert.deepEqual(seller.pageErrors, []);
+    assert.deepEqual(seller.takeProblems(), []);
   });

@@ -102,7 +102,7 @@ test('a busy room, a network that goes away twice, a pause, a budget that runs o
   await shell.sees(/公屏翻译 · 需要处理：公屏连接鉴权失败/, 'chat-home-key-refused');
   await seller.ask('saveCredentials', 'vodivezi', relayCredentials);
   await shell.sees('公屏翻译 · 已开启');
-  assert.deepEqual(seller.pageErrors, []);
+  assert.deepEqual(seller.takeProblems(), []);
 });
 
 test('on the platform route without a Qwen key, home and the live screen tell it, and the sale runs', async (t) => {

@@ -1,6 +1,6 @@
 // The user's folder of a seller who is signed in and set up, with empty stores or with full ones.
 import { join } from 'node:path';
-import { acceptanceOf, DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
+import { signIn } from '../../desktop/src/membership/testing/member.ts';
 import { createTranslationHistoryStore } from '../../desktop/src/memory/history/translation-history-store.ts';
 import { MAX_MEMORY_CANDIDATES, MAX_MEMORY_ENTRIES, MAX_USAGE_EVENTS } from '../../desktop/src/memory/terms/limits.ts';
 import { createMemoryStore } from '../../desktop/src/memory/terms/memory-store.ts';
@@ -72,8 +72,7 @@ export async function prepareSeller(desktop: TestDesktop, membership: Membership
   const userData = join(desktop.folder, `${stores}-stores`);
   const environment = { TINGFAN_USER_DATA: userData, MORVIK_MEMBERSHIP_URL: membership.url };
   const { ask, main, quit } = await launchAccepted(desktop, { environment });
-  await ask('loginMembership', DEMO_LOGIN);
-  await ask('acceptAccountAgreements', acceptanceOf((await ask('getAccountAgreements')).agreements));
+  await signIn(ask);
   await main.evaluate(() => localStorage.setItem('tingfan.shell.preparation.v1', '{"step":3,"completed":true}'));
   await quit();
   if (stores === 'full') {

@@ -1,10 +1,10 @@
 // From the end of a spoken sentence to its subtitle drawn and its first sound played. The real application and a bare
 // client listen to the same microphone at the same time, and talk to the same stand-in.
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
-import { createServer, type AddressInfo } from 'node:net';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { connect } from 'node:tls';
+import { listenLocally } from '../../desktop/src/base/listen-locally.ts';
 import { providerVoicePolicy } from '../../desktop/ui/session/session-policy.ts';
 import { QWEN_VOICE_RATE } from '../../stand-ins/speech/qwen/qwen-events.ts';
 import { saleScript } from '../../stand-ins/speech/script.ts';
@@ -60,8 +60,7 @@ async function startTunnel(port: number, ca: string) {
       page.pipe(provider).pipe(page);
     });
   });
-  await once(server.listen(0, '127.0.0.1').unref(), 'listening');
-  return `ws://127.0.0.1:${(server.address() as AddressInfo).port}/api-ws/v1/realtime?model=livetranslate`;
+  return `ws://127.0.0.1:${await listenLocally(server.unref())}/api-ws/v1/realtime?model=livetranslate`;
 }
 
 /** Runs in a page. Notes the frame in which the element first ends on that word, for each sentence. */

@@ -1,5 +1,5 @@
 // How long the real main page waits for the start of a session, against the local stand-in of the membership service.
-import { acceptanceOf, DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
+import { signIn } from '../../desktop/src/membership/testing/member.ts';
 import type { HostBridge } from '../../desktop/src/shared/bridge/bridge-sides.ts';
 import type { RuntimeStartMetadata } from '../../desktop/src/shared/session-control/start-and-stop.ts';
 import { STAND_IN_KEY } from '../../stand-ins/network/routes.ts';
@@ -32,8 +32,7 @@ async function timeReplies(serviceUrl: string): Promise<number> {
 const [desktop, standIns] = await Promise.all([startDesktop(), startTestStandIns()]);
 try {
   const { ask, main, pressDialogButton, quit } = await launchAccepted(desktop, { standIns });
-  await ask('loginMembership', DEMO_LOGIN);
-  await ask('acceptAccountAgreements', acceptanceOf((await ask('getAccountAgreements')).agreements));
+  await signIn(ask);
   await ask('saveCredentials', 'volcengine', { apiKey: STAND_IN_KEY });
 
   async function confirmQuote() {

@@ -8,7 +8,7 @@
 //   await seller.stop();
 import type { Page } from 'playwright-core';
 import { until } from '../../desktop/src/base/testing/until.ts';
-import { acceptanceOf, DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
+import { signIn } from '../../desktop/src/membership/testing/member.ts';
 import { PROVIDER_CATALOG } from '../../desktop/src/providers/catalog/provider-catalog.ts';
 import type { Settings } from '../../desktop/src/shared/host/settings.ts';
 import type { ApiConnectionSnapshot, ProviderId } from '../../desktop/src/shared/providers/provider-types.ts';
@@ -88,13 +88,10 @@ export async function startReadySeller(scope: Scope, options?: StandInsOptions, 
   scope.after(standIns.close);
   const application = await launchAccepted(desktop, { ...launch, standIns });
   const { ask, main } = application;
-  await ask('loginMembership', DEMO_LOGIN);
-  await ask('acceptAccountAgreements', acceptanceOf((await ask('getAccountAgreements')).agreements));
+  await signIn(ask);
   const { settings: defaults } = await ask('getBootstrap');
   const workbench = workbenchOf(application);
   const { press, shows } = workbench;
-  const pageErrors: Error[] = [];
-  main.on('pageerror', (error) => pageErrors.push(error));
   let chosen = defaults;
   let messages = async (): Promise<string[]> => [];
 
@@ -104,7 +101,6 @@ export async function startReadySeller(scope: Scope, options?: StandInsOptions, 
     desktop,
     audio,
     standIns,
-    pageErrors,
 
     /** Saves the default settings with these changes and the cable as the output, and loads the window afresh. */
     async prepare(road: Road, changes: Partial<Settings> = {}, apiKey = STAND_IN_KEY): Promise<void> {

@@ -63,6 +63,6 @@ export async function startPayingSeller(scope: Parameters<typeof startReadySelle
   await seller.prepare('platform');
   const screen = screenOf(seller.main);
   await screen.button('开始翻译').waitFor();
-  afterEach(() => assert.deepEqual(seller.pageErrors.splice(0), []));
+  afterEach(() => assert.deepEqual(seller.takeProblems(), []));
   return { seller, screen, state, account };
 }

@@ -4,11 +4,11 @@ import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, test, type TestContext } from 'node:test';
 import type { Page } from 'playwright-core';
 import { WebSocketServer } from 'ws';
+import { listenLocally } from '../../desktop/src/base/listen-locally.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { startDesktop } from '../harness/desktop.ts';
 import { eventsOf, setStage } from './stage.ts';
@@ -17,9 +17,9 @@ async function startServer() {
   const server = createServer((_, response) => response.setHeader('access-control-allow-origin', '*').end('reached'));
   const visits = { count: 0 };
   new WebSocketServer({ server }).on('connection', (socket) => socket.send('reached'));
-  await once(server.on('connection', () => visits.count++).listen(0, '127.0.0.1'), 'listening');
+  const port = await listenLocally(server.on('connection', () => visits.count++));
   after(() => server.close().closeAllConnections());
-  return { visits, host: `127.0.0.1:${(server.address() as AddressInfo).port}` };
+  return { visits, host: `127.0.0.1:${port}` };
 }
 
 const desktop = await startDesktop({ after });

@@ -48,5 +48,5 @@ test('a session is frozen before its microphone opens, and none opens after a so
   // On a busy machine the session may have to open its microphone again.
   const inOrder = steps.filter((step, index) => step !== steps[index - 1]);
   assert.deepEqual(inOrder, [...frozen, 'runtime.started', 'verified: false']);
-  assert.deepEqual(seller.pageErrors, []);
+  assert.deepEqual(seller.takeProblems(), []);
 });

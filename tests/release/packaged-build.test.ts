@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { globSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { after, test } from 'node:test';
-import { acceptanceOf, DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
+import { signIn } from '../../desktop/src/membership/testing/member.ts';
 import { term } from '../../desktop/src/memory/terms/testing/opened-store.ts';
 import { officeFile } from '../../desktop/src/product-knowledge/documents/testing/made-documents.ts';
 import { startTestStandIns } from '../../stand-ins/testing/test-stand-ins.ts';
@@ -21,8 +21,7 @@ const [desktop, executable, standIns] = await Promise.all([
 after(standIns.close);
 const launch = () => launchAccepted(desktop, { executable, standIns });
 const { ask, chooseFile, pressDialogButton, quit } = await launch();
-await ask('loginMembership', DEMO_LOGIN);
-await ask('acceptAccountAgreements', acceptanceOf((await ask('getAccountAgreements')).agreements));
+await signIn(ask);
 
 async function addMaterial(name: string) {
   const [materials] = await Promise.all([

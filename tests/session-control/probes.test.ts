@@ -1,9 +1,8 @@
 // The connection checks through the bridge: against the speech stand-ins, and against a proxy that misbehaves.
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { test, type TestContext } from 'node:test';
+import { listenLocally } from '../../desktop/src/base/listen-locally.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { startedHost } from '../../desktop/src/host/testing/started-host.ts';
 import { sessionHost } from './session-host.ts';
@@ -41,10 +40,10 @@ async function probeAgainst(t: TestContext, answer: (response: ServerResponse) =
     paths.push(request.url);
     answer(response);
   });
-  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+  const port = await listenLocally(proxy);
   t.after(() => proxy.close().closeAllConnections());
   const run = await startedHost(t);
-  const proxyBaseUrl = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}/team`;
+  const proxyBaseUrl = `http://127.0.0.1:${port}/team`;
   return { ...run, paths, result: run.ask('probeConnection', { connectionMode: 'proxy', proxyBaseUrl }) };
 }
 

@@ -6,7 +6,7 @@ import type { TestContext } from 'node:test';
 import { temporaryFolder } from '../../desktop/src/base/testing/temporary-folder.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { prepareHost, startedHost } from '../../desktop/src/host/testing/started-host.ts';
-import { acceptanceOf, DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
+import { signIn } from '../../desktop/src/membership/testing/member.ts';
 import { createMemoryStore } from '../../desktop/src/memory/terms/memory-store.ts';
 import { fileOf, manyTerms, term } from '../../desktop/src/memory/terms/testing/opened-store.ts';
 import { createProductKnowledgeStore } from '../../desktop/src/product-knowledge/store/product-knowledge.ts';
@@ -48,8 +48,7 @@ async function sell({ ask }: Run): Promise<void> {
 
 async function setUp(run: Run): Promise<void> {
   const { ask } = run;
-  await ask('loginMembership', DEMO_LOGIN);
-  await ask('acceptAccountAgreements', acceptanceOf((await ask('getAccountAgreements')).agreements));
+  await signIn(ask);
   await ask('saveCredentials', 'qwen', { apiKey: STAND_IN_KEY });
   const { settings } = await ask('getBootstrap');
   const { providerConfigs } = settings;

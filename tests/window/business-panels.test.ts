@@ -20,7 +20,7 @@ const { row, press, answer, message, showHiddenGroups, beOperator } = atBusiness
 const button = (name: string | RegExp) => main.getByRole('button', { name, exact: true });
 const inFolder = (name: string) => join(seller.desktop.folder, name);
 const step = stepsIn(main);
-afterEach(() => assert.deepEqual(seller.pageErrors, []));
+afterEach(() => assert.deepEqual(seller.takeProblems(), []));
 
 function written(name: string, content: object): string {
   writeFileSync(inFolder(name), JSON.stringify(content));

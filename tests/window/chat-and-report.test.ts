@@ -9,7 +9,7 @@ import type { ReadyHost } from '../session-control/session-host.ts';
 
 const seller = await startReadySeller({ after }, {}, { args: ['--support'] });
 const { main, ask, shows, standIns } = seller;
-afterEach(() => assert.deepEqual(seller.pageErrors, []));
+afterEach(() => assert.deepEqual(seller.takeProblems(), []));
 
 await setUpChat(ask as ReadyHost['ask'], { autoReplyEnabled: false });
 await seller.prepare('qwen', { publicChat: (await ask('getBootstrap')).settings.publicChat });

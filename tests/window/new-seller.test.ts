@@ -14,12 +14,10 @@ const desktop = await startDesktop({ after });
 const serviceOptions = { file: join(desktop.folder, 'service.json'), print() {} };
 let service = await startMembershipService(serviceOptions);
 after(() => service.close());
-const { main, pressDialogButton } = await launchAccepted(desktop, {
+const { main, pressDialogButton, takeProblems } = await launchAccepted(desktop, {
   environment: { MORVIK_MEMBERSHIP_URL: service.url },
 });
-const pageErrors: Error[] = [];
-main.on('pageerror', (error) => pageErrors.push(error));
-afterEach(() => assert.deepEqual(pageErrors.splice(0), []));
+afterEach(() => assert.deepEqual(takeProblems(), []));
 
 /** Loads the page again, which also ends the countdown of the code buttons, and shows the membership panel. */
 async function openPanels(): Promise<void> {

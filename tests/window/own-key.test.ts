@@ -24,7 +24,9 @@ test('an own key is saved and tested, its voice is heard on the cable, and the r
   const trusted = join(desktop.folder, 'providers.pem');
   writeFileSync(trusted, standIns.certificate.cert);
   const environment = { MORVIK_MEMBERSHIP_URL: service.url, NODE_EXTRA_CA_CERTS: trusted };
-  const { ask, main, pageErrors, pressDialogButton, pressInMenu } = await launchInSupportMode(desktop, { environment });
+  const { ask, main, pressDialogButton, pressInMenu, takeProblems } = await launchInSupportMode(desktop, {
+    environment,
+  });
   const message = (text: string) => main.waitForSelector(`#runtime-message:has-text("${text}")`, { state: 'attached' });
 
   async function openSection(section: string): Promise<void> {
@@ -69,5 +71,5 @@ test('an own key is saved and tested, its voice is heard on the cable, and the r
   await main.getByText('已确认直播软件收到译音').waitFor();
   await main.selectOption('#output-select', { label: DEVICE_LABELS.speakers });
   await main.getByText('观众要听到译音，需要把声音接进 LIVE Studio / OBS').waitFor();
-  assert.deepEqual(pageErrors, []);
+  assert.deepEqual(takeProblems(), []);
 });

@@ -12,7 +12,7 @@ test('without a microphone, without a key and with everything right, the check e
   await desktop.startAudio();
   const standIns = await startTestStandIns();
   t.after(standIns.close);
-  const { main, pageErrors, pressInMenu } = await launchInSupportMode(desktop, { standIns });
+  const { main, pressInMenu, takeProblems } = await launchInSupportMode(desktop, { standIns });
 
   async function check(card: string, picture: string): Promise<void> {
     await pressInMenu('直播工作台');
@@ -43,5 +43,5 @@ test('without a microphone, without a key and with everything right, the check e
   await check('.ready', 'ready');
   assert.equal(await main.isVisible('#readiness-action'), false);
   assert.equal(await main.isEnabled('#start-button'), true);
-  assert.deepEqual(pageErrors, []);
+  assert.deepEqual(takeProblems(), []);
 });

@@ -4,7 +4,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { acceptanceOf, DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
+import { signIn } from '../../desktop/src/membership/testing/member.ts';
 import { STARTED_MARK } from '../../desktop/src/shared/host/started-mark.ts';
 import { declaredElements } from '../../desktop/ui/state/elements/element-table.ts';
 import { UI_ELEMENTS } from '../../desktop/ui/state/elements/ui-elements.ts';
@@ -44,8 +44,7 @@ test('the window starts', async (t) => {
   });
 
   await t.test('signed in, and its form follows a setting that is saved through the bridge', async () => {
-    await ask('loginMembership', DEMO_LOGIN);
-    await ask('acceptAccountAgreements', acceptanceOf((await ask('getAccountAgreements')).agreements));
+    await signIn(ask);
     const errors = await startAgain(main);
     await main.waitForSelector('#start-button:enabled', { state: 'attached' });
     await ask('saveSettings', { ...(await ask('getBootstrap')).settings, targetLanguage: 'ja' });

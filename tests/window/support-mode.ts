@@ -1,5 +1,5 @@
 // The real application as support meets it: a member is signed in, and the workbench is opened from the shell.
-import { acceptanceOf, DEMO_LOGIN } from '../../desktop/src/membership/testing/member.ts';
+import { signIn } from '../../desktop/src/membership/testing/member.ts';
 import type { LaunchOptions } from '../harness/application.ts';
 import type { TestDesktop } from '../harness/desktop.ts';
 import { launchAccepted } from '../harness/started-application.ts';
@@ -7,10 +7,7 @@ import { launchAccepted } from '../harness/started-application.ts';
 export async function launchInSupportMode(desktop: TestDesktop, options: LaunchOptions) {
   const application = await launchAccepted(desktop, { ...options, args: ['--support'] });
   const { ask, main } = application;
-  await ask('loginMembership', DEMO_LOGIN);
-  await ask('acceptAccountAgreements', acceptanceOf((await ask('getAccountAgreements')).agreements));
-  const pageErrors: Error[] = [];
-  main.on('pageerror', (error) => pageErrors.push(error));
+  await signIn(ask);
   // A page that saw the sign-in would still ask for the agreements.
   await main.reload();
   await main.locator('.tf-header-actions > button').last().click();
@@ -22,5 +19,5 @@ export async function launchInSupportMode(desktop: TestDesktop, options: LaunchO
     await main.getByRole('button', { name, exact: true }).click();
   }
 
-  return { ...application, pageErrors, pressInMenu };
+  return { ...application, pressInMenu };
 }

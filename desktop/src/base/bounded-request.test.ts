@@ -1,21 +1,21 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { test, type TestContext } from 'node:test';
 import { TIMED_OUT } from '../shared/async.ts';
 import { ManualClock } from '../shared/testing/manual-clock.ts';
 import { boundedRequest, type BoundedRequest } from './bounded-request.ts';
+import { listenLocally } from './listen-locally.ts';
 
 /** Sends one request to a real server, and leaves the answer to the test. */
 async function begin(t: TestContext, options: Partial<BoundedRequest> = {}) {
   const server = createServer();
-  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const port = await listenLocally(server);
   t.after(() => server.close().closeAllConnections());
   const timers = new ManualClock();
   const head = Promise.withResolvers<void>();
-  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const address = `http://127.0.0.1:${port}/`;
   const defaults = { fetch, timers, timeoutMs: 1000, maxBytes: 8, checkHead: () => head.resolve() };
   const reply = boundedRequest(address, { ...defaults, ...options });
   const [request, response] = (await once(server, 'request')) as [IncomingMessage, ServerResponse];

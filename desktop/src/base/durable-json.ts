@@ -46,10 +46,10 @@ interface DurableWriteOptions {
 }
 
 /** The old file stays until the new one is completely on disk, so a crash loses only the last change. */
-export function writeFileDurably(path: string, text: string, options: DurableWriteOptions = {}): void {
+export function writeFileDurably(path: string, content: string | Uint8Array, options: DurableWriteOptions = {}): void {
   const { temporary = temporaryPathFor(path), beforeRename } = options;
   try {
-    fs.writeFileSync(temporary, text, { flag: 'wx', mode: 0o600, flush: true });
+    fs.writeFileSync(temporary, content, { flag: 'wx', mode: 0o600, flush: true });
     beforeRename?.();
     whileHeld(path, () => fs.renameSync(temporary, path));
   } catch (error) {
@@ -74,14 +74,20 @@ function keepBackup(path: string, { validatePrevious, requireValidPrevious }: Wr
   }
 }
 
+/** The text that `writeJsonAtomic` writes, for files that are written in another way. */
+export function jsonText(value: unknown): string {
+  const json: string | undefined = JSON.stringify(value, null, 2);
+  if (json === undefined) throw new TypeError('The value cannot be rendered as JSON');
+  return `${json}\n`;
+}
+
 /** Returns the absolute path. After a failure the file is unchanged. */
 export function writeJsonAtomic(filePath: string, value: unknown, options: WriteJsonOptions = {}): string {
   const path = resolve(filePath);
-  const json: string | undefined = JSON.stringify(value, null, 2);
-  if (json === undefined) throw new TypeError('The value cannot be rendered as JSON');
+  const text = jsonText(value);
   // Windows refuses to create the top folder of a drive, although it is there.
   if (!fs.existsSync(dirname(path))) fs.mkdirSync(dirname(path), { recursive: true });
-  writeFileDurably(path, `${json}\n`, options.backup ? { beforeRename: () => keepBackup(path, options) } : {});
+  writeFileDurably(path, text, options.backup ? { beforeRename: () => keepBackup(path, options) } : {});
   fsyncDirectoryBestEffort(dirname(path));
   return path;
 }
@@ -95,7 +101,7 @@ export async function replaceJsonWithBackup(path: string, value: unknown, option
   } catch {
     // There is no previous content, or the older backup stays, which is better than a damaged newer one.
   }
-  await replaceFile(path, `${JSON.stringify(value, null, 2)}\n`, options);
+  await replaceFile(path, jsonText(value), options);
 }
 
 /** What a store says of a file's content. "newer": a later version of the application wrote it. */

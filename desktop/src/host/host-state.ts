@@ -31,7 +31,8 @@ export interface HostOptions {
 export function createHostState(platform: Platform, options: HostOptions) {
   const { process = globalThis.process, timers = backgroundTimers } = options;
   const runtime = createRuntimeState(Date.now, steadyNow);
-  waitBrieflyWhile(() => runtime.snapshot() !== null);
+  const isLive = () => runtime.snapshot() !== null;
+  waitBrieflyWhile(isLive);
   const services: Partial<HostServices> = {};
 
   const mainWindow = (): PageWindow | null => services.mainWindow?.window() ?? null;
@@ -65,6 +66,7 @@ export function createHostState(platform: Platform, options: HostOptions) {
     push,
     /** Empty while signed out, and before the membership client exists. */
     accountScope: (): string => services.membershipClient?.accountScope() ?? '',
+    isLive,
     liveSessionId: () => runtime.snapshot()?.id ?? null,
     appDataPath: (...parts: string[]) => join(platform.lifecycle.userData(), ...parts),
   };

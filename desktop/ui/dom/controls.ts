@@ -1,7 +1,7 @@
 // Builders for the controls that screens, dialogs and list rows share. Their look is in `styles/controls.css`.
 import { shellIcon, type IconName } from './icons.ts';
 import { shellElement, shellTextElement, type Child } from './shell-element.ts';
-import { setAttributes, setClass, setText } from './update.ts';
+import { setAttributes } from './update.ts';
 
 /** The first five are styled for every page part; the others by the screen that uses them. */
 export type ButtonVariant =
@@ -63,10 +63,4 @@ export function shellToggle(
 /** For the outcome of an action. */
 export function statusLine(): HTMLElement {
   return setAttributes(shellElement('p', 'tf-message'), { role: 'status' });
-}
-
-/** Writes into a `statusLine`. The tone is "success" or "error". */
-export function writeStatus(line: HTMLElement, text: string, tone = ''): void {
-  setText(line, text);
-  setClass(line, `tf-message ${tone}`);
 }

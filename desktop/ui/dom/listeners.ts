@@ -23,14 +23,14 @@ export function on<Type extends keyof PageEvents>(
 }
 
 /** Enter in a field, but not the Enter with which the input method confirms pinyin. */
-export function onEnter(field: HTMLElement, action: () => unknown, failureText?: string): Listener {
+export function onEnter(field: HTMLElement, action: () => unknown): Listener {
   const onKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.isComposing || event.shiftKey) return undefined;
     // Otherwise a form around the field would be submitted as well.
     event.preventDefault();
     return action();
   };
-  return on(field, 'keydown', onKey, failureText);
+  return on(field, 'keydown', onKey);
 }
 
 export function attachListeners(listeners: readonly Listener[], report: ReportFailure, signal?: AbortSignal): void {

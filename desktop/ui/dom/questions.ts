@@ -10,15 +10,15 @@ export function askConfirmation(text: string, signal?: AbortSignal): Promise<boo
 }
 
 /** Gives the answer as it was typed, or null when the question was cancelled. */
-export async function askText(text: string, preset = '', signal?: AbortSignal): Promise<string | null> {
+export async function askText(text: string, preset = ''): Promise<string | null> {
   const answer = shellInput('', preset);
-  const { confirmed, confirm } = ask('请填写', shellField(text, answer), signal);
+  const { confirmed, confirm } = ask('请填写', shellField(text, answer));
   attachListeners([onEnter(answer, confirm)], reportError);
   answer.select();
   return (await confirmed) ? answer.value : null;
 }
 
-function ask(title: string, question: HTMLElement, signal: AbortSignal | undefined) {
+function ask(title: string, question: HTMLElement, signal?: AbortSignal) {
   const { promise: confirmed, resolve } = Promise.withResolvers<boolean>();
   const cancel = () => dialog.close();
   const confirm = () => {

@@ -87,7 +87,7 @@ export async function prepareSale(
 
     /** Disconnects Playwright, and with it the seller's verbs that need a page. */
     async withoutPlaywright(): Promise<void> {
-      assert.deepEqual(seller.pageErrors, []);
+      assert.deepEqual(seller.takeProblems(), []);
       await main.context().browser()!.close();
     },
 

@@ -1,6 +1,7 @@
 // The bridge's members that list, import, approve, roll back and export market rules. Their rows refuse changes while live.
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { jsonText } from '../../base/durable-json.ts';
 import type { FileDialogs } from '../../base/file-dialogs.ts';
 import type { Log } from '../../base/log.ts';
 import { replaceFile } from '../../base/replace-file.ts';
@@ -15,7 +16,7 @@ import { createPendingConfirmation } from '../../shared/pending-confirmation.ts'
 import { fieldsOf } from '../../shared/unchecked.ts';
 import { decodeStrictUtf8 } from '../../shared/utf8.ts';
 import { parseJson } from '../../shared/values.ts';
-import { isDamaged, libraryText } from './library-file.ts';
+import { isDamaged } from './library-file.ts';
 import type { MarketComplianceRuleStore } from './market-compliance-rules.ts';
 import { MAX_IMPORT_BYTES, type MarketRuleImportPlan } from './rule-package.ts';
 import { marketComplianceSnapshot } from './snapshot.ts';
@@ -129,7 +130,7 @@ export function createMarketRuleHandlers({ store, dialogs, push, log, now = Date
       const read = store.readAfresh();
       // A damaged library reads as empty, and that must never replace the seller's last good copy.
       if (isDamaged(read)) throw new Error(read.recovery.warnings[0]);
-      await replaceFile(filePath, libraryText(read.state));
+      await replaceFile(filePath, jsonText(read.state));
       const ruleCount = read.state.rules.length;
       log('market_compliance.exported', { ruleCount, includesSecrets: false });
       return { canceled: false, filePath, ruleCount };

@@ -1,7 +1,7 @@
 // The library's file. It has no backup, and a damaged one is reported and left as it is until a person replaces it.
 import fs from 'node:fs';
 import { resolve } from 'node:path';
-import { writeJsonAtomic } from '../../base/durable-json.ts';
+import { jsonText, writeJsonAtomic } from '../../base/durable-json.ts';
 import { whileHeld } from '../../base/held-files.ts';
 import type { MarketRuleStoreRecovery } from '../../shared/business/market-rules.ts';
 import { errorCode, errorMessage } from '../../shared/errors.ts';
@@ -28,8 +28,6 @@ interface ReadOptions {
 const bytesOfRead = new WeakMap<LibraryRead, Buffer>();
 
 export const isDamaged = ({ recovery }: LibraryRead) => recovery.kind === 'corrupt' || recovery.kind === 'oversized';
-
-export const libraryText = (state: MarketRuleStoreState) => `${JSON.stringify(state, null, 2)}\n`;
 
 function absolutePath(filePath: string): string {
   if (typeof filePath !== 'string' || !filePath.trim() || filePath.includes('\0'))
@@ -76,7 +74,7 @@ export function readRuleState(filePath: string, { now, previous }: ReadOptions =
 /** Returns the library as it was read back. */
 export function writeRuleStateAtomic(filePath: string, next: MarketRuleStoreState, now: Clock): LibraryRead {
   const state = readState(next);
-  if (Buffer.byteLength(libraryText(state)) > MAX_FILE_BYTES) throw new Error('规则库内容超过安全大小上限，拒绝保存');
+  if (Buffer.byteLength(jsonText(state)) > MAX_FILE_BYTES) throw new Error('规则库内容超过安全大小上限，拒绝保存');
   try {
     writeJsonAtomic(filePath, state);
   } catch (cause) {

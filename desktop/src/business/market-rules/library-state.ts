@@ -1,5 +1,6 @@
 // The library's document: the rules, the history of imports and the audit log. It is read whole or not at all.
 import type { MarketRuleChange, MarketRuleImportRecord, StoredMarketRule } from '../../shared/business/market-rules.ts';
+import { isSha256Hex } from '../../shared/sha256.ts';
 import { plainString } from '../../shared/text.ts';
 import { isOneOf, isPlainRecord, type PlainRecord } from '../../shared/values.ts';
 import { readStoredRule } from './rule-records.ts';
@@ -77,7 +78,7 @@ function readChange(value: unknown): MarketRuleChange {
 
 function readDigest(value: unknown): string {
   const digest = plainString(value).toLowerCase();
-  if (!/^[0-9a-f]{64}$/.test(digest)) throw new Error('规则包摘要格式不正确');
+  if (!isSha256Hex(digest)) throw new Error('规则包摘要格式不正确');
   return digest;
 }
 

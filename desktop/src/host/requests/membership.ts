@@ -28,7 +28,7 @@ export function membershipRequests(host: HostState, services: HostServices) {
     settings: settings.current,
     saveSettings: settings.saveSettings,
     fitSettingsToAccount: () => fitSettingsToAccount({ ...services, log: host.log }),
-    isLive: () => host.runtime.snapshot() !== null,
+    isLive: host.isLive,
     dialogs: host.platform.dialogs,
     mainWindow: host.mainWindow,
     log: host.log,

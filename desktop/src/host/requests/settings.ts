@@ -5,7 +5,7 @@ import type { HostServices } from '../services.ts';
 import { createPresenterProfileRequests } from '../settings/presenter-profile-requests.ts';
 import { createSettingsSaveRequest } from '../settings/settings-save-request.ts';
 
-export function settingsRequests({ accountScope, runtime, log }: HostState, services: HostServices) {
+export function settingsRequests({ accountScope, isLive, log }: HostState, services: HostServices) {
   const { settings, membershipClient, presenterProfileStore: store, endpointConsents } = services;
   return {
     ...createPresenterProfileRequests({ store, saveSettings: settings.saveSettings, log }),
@@ -13,7 +13,7 @@ export function settingsRequests({ accountScope, runtime, log }: HostState, serv
     saveSettings: createSettingsSaveRequest({
       settings,
       getScope: accountScope,
-      isLive: () => Boolean(runtime.snapshot()),
+      isLive,
       requireChatConsent: () => membershipClient.compliance.assertConsent('vodivezi_channel'),
     }),
   } satisfies Partial<BridgeHandlers>;

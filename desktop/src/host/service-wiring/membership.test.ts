@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
 import dns, { type LookupOptions } from 'node:dns';
-import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:https';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createCertificate, trustCertificate } from '../../../../stand-ins/certificate.ts';
 import { newAccount, TOKEN_PREFIX } from '../../../../stand-ins/membership/state.ts';
+import { listenLocally } from '../../base/listen-locally.ts';
 import { until } from '../../base/testing/until.ts';
 import { IDLE_REFRESH_MS } from '../../membership/membership-client.ts';
 import { DEMO_LOGIN, OTHER_LOGIN } from '../../membership/testing/member.ts';
@@ -159,9 +158,8 @@ test('a wrong clock and a scanned connection are told each time, but no certific
     all ? done(null, [{ address: '127.0.0.1', family: 4 }]) : done(null, '127.0.0.1', 4),
   );
   const server = createServer(outdated, (_request, response) => response.setHeader('connection', 'close').end());
-  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const port = await listenLocally(server);
   t.after(() => server.close());
-  const { port } = server.address() as AddressInfo;
   const { ask, pushed, quit, log } = await startedHost(t, {
     env: { MORVIK_MEMBERSHIP_URL: `https://members.test:${port}` },
   });

@@ -46,7 +46,7 @@ export async function startLocalMembershipService(host: HostState): Promise<void
 
 async function beforeMembershipRequest(host: HostState): Promise<void> {
   // A running lease keeps its own rules for heartbeats and grace.
-  if (host.runtime.snapshot()) return;
+  if (host.isLive()) return;
   const result = await ensureLocalService(host);
   if (result.status === 'started') host.log('membership.local_service_recovered', result);
 }

@@ -17,7 +17,7 @@ import { createFileDialogs } from '../windows/file-dialogs.ts';
 const WINDOW_REQUESTED_MS = 20;
 
 const hostPorts = (host: HostState) => ({
-  runtimeActive: () => host.liveSessionId() !== null,
+  runtimeActive: host.isLive,
   dialogs: createFileDialogs(host),
   log: host.log,
 });

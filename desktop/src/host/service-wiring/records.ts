@@ -69,7 +69,7 @@ function rereadLockedSettings(host: HostState, settings: SettingsService): void 
   if (!repairPending(settings.recovery())) return;
   reportDamage(host, 'settings-locked');
   const timer = host.timers.setRepeatingTimer(() => {
-    if (host.liveSessionId() !== null || !settings.catchUp()) return;
+    if (host.isLive() || !settings.catchUp()) return;
     host.timers.clearTimer(timer);
     host.services.operationalWarnings?.withdraw('settings-locked');
   }, LOCKED_SETTINGS_INTERVAL_MS);

@@ -3,7 +3,7 @@
 import type { TestContext } from 'node:test';
 import type { StandInsOptions } from '../../../../stand-ins/network/start-stand-ins.ts';
 import { startTestStandIns } from '../../../../stand-ins/testing/test-stand-ins.ts';
-import { acceptanceOf, DEMO_LOGIN } from '../../membership/testing/member.ts';
+import { signIn } from '../../membership/testing/member.ts';
 import { startedHost, type TestHostOptions } from './started-host.ts';
 
 export async function signedInHost(t: TestContext, options: TestHostOptions & { standIns?: StandInsOptions } = {}) {
@@ -12,7 +12,6 @@ export async function signedInHost(t: TestContext, options: TestHostOptions & { 
   const env = { MORVIK_MEMBERSHIP_URL: service.url, ...options.env };
   const run = await startedHost(t, { network, ...options, env });
   t.after(standIns.close);
-  await run.ask('loginMembership', DEMO_LOGIN);
-  await run.ask('acceptAccountAgreements', acceptanceOf((await run.ask('getAccountAgreements')).agreements));
+  await signIn(run.ask);
   return { ...run, service, standIns, env };
 }

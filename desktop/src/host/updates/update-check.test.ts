@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import https from 'node:https';
-import type { AddressInfo } from 'node:net';
 import { test, type TestContext } from 'node:test';
 import { createCertificate } from '../../../../stand-ins/certificate.ts';
 import { buildConfig } from '../../base/build-config.ts';
+import { listenLocally } from '../../base/listen-locally.ts';
 import { until } from '../../base/testing/until.ts';
 import type { UpdateStatus } from '../../shared/host/updates.ts';
 import { ManualClock } from '../../shared/testing/manual-clock.ts';
@@ -50,9 +49,9 @@ async function checkerWithServer(
     seen.requests.push(request);
     answer(response);
   });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const port = await listenLocally(server);
   t.after(() => server.close().closeAllConnections());
-  const detour = { hostname: '127.0.0.1', port: (server.address() as AddressInfo).port, servername: webHost, ca };
+  const detour = { hostname: '127.0.0.1', port, servername: webHost, ca };
   const checker = createUpdateChecker({
     currentVersion: '1.9.0',
     getLastCheckedAt: () => seen.lastCheckedAt,

@@ -6,6 +6,8 @@ import { DEMO_ACCOUNT, newAccount } from '../../../../stand-ins/membership/state
 import { temporaryFolder } from '../../base/testing/temporary-folder.ts';
 import { until } from '../../base/testing/until.ts';
 import { createMemoryProtectedStrings } from '../../platform/testing/memory-platform.ts';
+import type { BridgeCalls } from '../../shared/bridge/bridge-calls.ts';
+import type { BridgeMember } from '../../shared/bridge/bridge-sides.ts';
 import type { AgreementVersion, MembershipEvent } from '../../shared/membership/membership-types.ts';
 import { ManualClock } from '../../shared/testing/manual-clock.ts';
 import { createMembershipClient, type MembershipClientOptions } from '../membership-client.ts';
@@ -15,6 +17,17 @@ export const OTHER_LOGIN = { identifier: '13900000000', password: 'other-pass-1'
 
 export const acceptanceOf = (documents: readonly AgreementVersion[]) =>
   documents.map(({ kind, version, document_sha256 }) => ({ kind, version, document_sha256, accepted: true as const }));
+
+type Ask = <Member extends BridgeMember>(
+  member: Member,
+  ...values: Parameters<BridgeCalls[Member]>
+) => Promise<ReturnType<BridgeCalls[Member]>>;
+
+/** Signs the demo member in through the bridge of a started host, and accepts the agreements. */
+export async function signIn(ask: Ask): Promise<void> {
+  await ask('loginMembership', DEMO_LOGIN);
+  await ask('acceptAccountAgreements', acceptanceOf((await ask('getAccountAgreements')).agreements));
+}
 
 export type Member = Awaited<ReturnType<typeof signedOutMember>>;
 

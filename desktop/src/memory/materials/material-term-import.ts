@@ -8,6 +8,7 @@ import type {
   TranslationMaterialsSnapshot,
 } from '../../shared/memory/translation-materials.ts';
 import type { ImportProgressEvent, ProductDocument } from '../../shared/product-knowledge/product-documents.ts';
+import { isSha256Hex } from '../../shared/sha256.ts';
 import { asRecord } from '../../shared/values.ts';
 import { checkedTargetLanguage } from './header-languages.ts';
 import { extractDocument } from './material-extraction.ts';
@@ -73,7 +74,7 @@ function withFile(
   targetLanguage: string,
 ): readonly PreparedMaterialFile[] {
   const { fileHash: hash, filename: name } = document;
-  if (!/^[0-9a-f]{64}$/.test(hash)) throw new Error('资料来源校验失败，请重新选择原文件');
+  if (!isSha256Hex(hash)) throw new Error('资料来源校验失败，请重新选择原文件');
   if (files.some((file) => file.hash === hash && file.targetLanguage === targetLanguage)) return files;
   const others = files.filter((file) => file.path !== path || file.targetLanguage !== targetLanguage);
   if (others.length >= MAX_FILES) throw new Error('最多准备 20 份资料，请先移除不再使用的资料');

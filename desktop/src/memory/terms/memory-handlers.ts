@@ -1,6 +1,7 @@
 // The bridge members of the term memory. Most refusals during a live session are in their rows of the bridge's table.
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { jsonText } from '../../base/durable-json.ts';
 import type { FileDialogs } from '../../base/file-dialogs.ts';
 import type { Log } from '../../base/log.ts';
 import { replaceFile } from '../../base/replace-file.ts';
@@ -58,7 +59,7 @@ export function createMemoryHandlers(ports: MemoryHandlerPorts): Pick<BridgeHand
       const filePath = await dialogs.chooseFileToSave({ title: '导出本机记忆库', filters: FILTERS, fileName });
       if (!filePath) return { canceled: true };
       const file = store.exportData();
-      await replaceFile(filePath, `${JSON.stringify(file, null, 2)}\n`);
+      await replaceFile(filePath, jsonText(file));
       log('memory.exported', { filename: basename(filePath), entryCount: file.entries.length });
       return { canceled: false, filePath };
     },

@@ -1,11 +1,11 @@
 // Protected strings without the operating system's help: AES-256-GCM under a key file that only this user can read.
 // That guards against a copied vault file, not against another program of the same user.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { writeFileDurably } from '../../base/durable-json.ts';
 import { whileHeld } from '../../base/held-files.ts';
 import type { ProtectedStringCodec } from '../../base/protected-string-codec.ts';
-import { temporaryPathFor } from '../../base/replace-file.ts';
 
 const CIPHER = 'aes-256-gcm';
 const KEY_BYTES = 32;
@@ -15,10 +15,8 @@ const TAG_BYTES = 16;
 /** The key appears whole or not at all. A damaged one is never replaced: a good copy would still open the vault. */
 function keyAt(file: string): Buffer {
   if (!existsSync(file)) {
-    const temporary = temporaryPathFor(file);
     mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(temporary, randomBytes(KEY_BYTES), { flag: 'wx', mode: 0o600, flush: true });
-    renameSync(temporary, file);
+    writeFileDurably(file, randomBytes(KEY_BYTES));
   }
   const key = whileHeld(file, () => readFileSync(file));
   if (key.length !== KEY_BYTES) throw new Error(`${file} is damaged`);

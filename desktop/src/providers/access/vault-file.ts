@@ -1,6 +1,6 @@
 // The layout of the vault's file: encrypted records, separate for each account.
 import { readFile } from 'node:fs/promises';
-import { versionedContentState } from '../../base/durable-json.ts';
+import { jsonText, versionedContentState } from '../../base/durable-json.ts';
 import { whileHeldAsync } from '../../base/held-files.ts';
 import { replaceFile, type ReplaceOptions } from '../../base/replace-file.ts';
 import { errorCode, errorMessage } from '../../shared/errors.ts';
@@ -39,7 +39,7 @@ export async function readEnvelope(path: string): Promise<CredentialVaultEnvelop
 }
 
 export function writeEnvelope(path: string, envelope: CredentialVaultEnvelope, options: ReplaceOptions): Promise<void> {
-  return replaceFile(path, `${JSON.stringify(envelope, null, 2)}\n`, options);
+  return replaceFile(path, jsonText(envelope), options);
 }
 
 export function scopedRecords(envelope: CredentialVaultEnvelope, account: string): PlainRecord {

@@ -1,9 +1,10 @@
 // The bridge members of the A/B observation: an empty template, and the report on a filled one.
-import { readFile, stat, writeFile } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { writeJsonAtomic } from '../../base/durable-json.ts';
+import { jsonText } from '../../base/durable-json.ts';
 import type { FileDialogs } from '../../base/file-dialogs.ts';
 import type { Log } from '../../base/log.ts';
+import { replaceFile } from '../../base/replace-file.ts';
 import type { BridgeHandlers } from '../../shared/bridge/bridge-sides.ts';
 import { abCsvObjects, TEMPLATE_COLUMNS } from './ab-csv.ts';
 import { analyzeAbExperiment } from './ab-experiment.ts';
@@ -28,7 +29,7 @@ export function createAbHandlers({ dialogs, log }: { readonly dialogs: FileDialo
       });
       if (!filePath) return { canceled: true };
       // The byte-order mark makes a spreadsheet program open and save the file as UTF-8.
-      await writeFile(filePath, `\uFEFF${TEMPLATE_COLUMNS.join(',')}\n`);
+      await replaceFile(filePath, `\uFEFF${TEMPLATE_COLUMNS.join(',')}\n`);
       log('ab_experiment.template_exported', { filename: basename(filePath), containsSyntheticRows: false });
       return { canceled: false, filePath };
     },
@@ -46,7 +47,7 @@ export function createAbHandlers({ dialogs, log }: { readonly dialogs: FileDialo
         filters: [{ name: 'A/B 观察结果 JSON', extensions: ['json'] }],
       });
       if (!filePath) return { canceled: true };
-      writeJsonAtomic(filePath, report);
+      await replaceFile(filePath, jsonText(report));
       const { pairCount, decision, safetyGate } = report;
       log('ab_experiment.analyzed', { pairCount, decision, safetyPassed: safetyGate.passed });
       return { canceled: false, filePath, pairCount, decision };

@@ -1,8 +1,9 @@
 // The bridge members of the live acceptance checklist.
 import { basename } from 'node:path';
-import { writeJsonAtomic } from '../../base/durable-json.ts';
+import { jsonText } from '../../base/durable-json.ts';
 import type { FileDialogs } from '../../base/file-dialogs.ts';
 import type { Log } from '../../base/log.ts';
+import { replaceFile } from '../../base/replace-file.ts';
 import type { BridgeHandlers, RequestOf } from '../../shared/bridge/bridge-sides.ts';
 import { REAL_OBSERVATION_ATTESTATION } from '../../shared/qa/live-acceptance.ts';
 import { textOf } from '../../shared/values.ts';
@@ -77,7 +78,7 @@ export function createAcceptanceHandlers({ store, dialogs, log }: AcceptanceHand
       });
       if (!filePath) return { canceled: true };
       const record = buildPublicLiveAcceptanceExport(store.summarize(accountOf(request)));
-      writeJsonAtomic(filePath, record);
+      await replaceFile(filePath, jsonText(record));
       log('acceptance.exported', { filename: basename(filePath), allPassed: record.summary.allPassed });
       return { canceled: false, filePath };
     },

@@ -2,7 +2,7 @@
 import { randomUUID as systemUUID } from 'node:crypto';
 import fs from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { writeFileDurably } from '../../base/durable-json.ts';
+import { jsonText, writeFileDurably } from '../../base/durable-json.ts';
 import { whileHeld } from '../../base/held-files.ts';
 import { errorMessage } from '../../shared/errors.ts';
 import type {
@@ -78,7 +78,7 @@ export function writeLiveAcceptanceStateAtomic(
   const path = checkedPath(filePath);
   const now = currentInstant(clock);
   const normalized = normalizeStateForSave(state, now);
-  const text = `${JSON.stringify(normalized, null, 2)}\n`;
+  const text = jsonText(normalized);
   if (Buffer.byteLength(text) > MAX_LIVE_ACCEPTANCE_FILE_BYTES)
     throw new Error('验收状态内容超过安全大小上限，拒绝保存');
   try {

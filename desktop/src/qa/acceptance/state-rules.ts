@@ -7,6 +7,7 @@ import {
   type LiveAcceptanceState,
   type LiveAcceptanceStatus,
 } from '../../shared/qa/live-acceptance.ts';
+import { isSha256Hex } from '../../shared/sha256.ts';
 import { createTextRules } from '../../shared/text-rules.ts';
 import { isCount, isOneOf, isPlainRecord, recordOf, type PlainRecord } from '../../shared/values.ts';
 import {
@@ -54,7 +55,7 @@ function normalizeIntegrity(record: PlainRecord, label: string) {
   if (!isCount(evidenceSizeBytes) || evidenceSizeBytes === 0)
     throw new Error(`${label}的 evidenceSizeBytes 必须是正整数`);
   const evidenceSha256 = typeof digest === 'string' ? digest.trim().toLowerCase() : '';
-  if (!/^[0-9a-f]{64}$/.test(evidenceSha256)) throw new Error(`${label}的 evidenceSha256 必须是 64 位 SHA-256`);
+  if (!isSha256Hex(evidenceSha256)) throw new Error(`${label}的 evidenceSha256 必须是 64 位 SHA-256`);
   if (record.evidenceAttestation !== REAL_OBSERVATION_ATTESTATION)
     throw new Error(`${label}必须包含现场人员的真实观察声明`);
   return {

@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { sha256Digest } from '../../base/digest.ts';
-import { fsyncDirectoryBestEffort } from '../../base/durable-json.ts';
+import { fsyncDirectoryBestEffort, jsonText } from '../../base/durable-json.ts';
 import { whileHeld } from '../../base/held-files.ts';
 import { deepFreeze } from '../../shared/values.ts';
 import type { BlindTestFreezeEvidence } from './blind-test-freeze.ts';
@@ -18,8 +18,6 @@ interface FreezePlace {
   readonly safeRoot: string;
   readonly outputDirectory: string;
 }
-
-const serialized = (evidence: unknown) => `${JSON.stringify(evidence, null, 2)}\n`;
 
 /** In the form that `sha256sum -c` reads. */
 const digestLine = (sha256: string) => `${sha256}  ${EVIDENCE_FILE}\n`;
@@ -50,7 +48,7 @@ export function writeBlindTestFreezeEvidence(request: FreezePlace & { readonly e
   const beside = (ending: string) => join(dirname(outputDirectory), `.${basename(outputDirectory)}.${ending}`);
   const lock = beside('blind-freeze.lock');
   const temporary = beside(`tmp-${process.pid}-${randomBytes(12).toString('hex')}`);
-  const text = serialized(request.evidence);
+  const text = jsonText(request.evidence);
   const sha256 = sha256Digest(text);
 
   // Outside the `try`: another writer's lock must stay.
@@ -86,6 +84,6 @@ export function verifyBlindTestFreezeEvidence(place: FreezePlace) {
   if (read(DIGEST_FILE) !== digestLine(sha256)) throw new Error('freeze.sha256 与 freeze.json 不匹配');
   const evidence = JSON.parse(text) as BlindTestFreezeEvidence;
   inspectBlindTestFreezeEvidence(evidence);
-  if (serialized(evidence) !== text) throw new Error('freeze.json 不是规范化冻结文件');
+  if (jsonText(evidence) !== text) throw new Error('freeze.json 不是规范化冻结文件');
   return { ok: true, evidence: deepFreeze(evidence), sha256, outputDirectory };
 }

@@ -1,6 +1,7 @@
 // Size and digest of a file. Those of the credential vault show that an upgrade left it untouched.
 import { lstatSync, readFileSync } from 'node:fs';
 import { sha256Digest } from '../../base/digest.ts';
+import { isSha256Hex } from '../../shared/sha256.ts';
 import { asRecord, isCount } from '../../shared/values.ts';
 
 export interface FileIdentity {
@@ -17,7 +18,7 @@ export function readMigrationVaultIdentity(filePath: string): FileIdentity {
 
 export function isValidIdentity(value: unknown): value is FileIdentity {
   const { sizeBytes, sha256 } = asRecord(value);
-  return isCount(sizeBytes) && sizeBytes > 0 && typeof sha256 === 'string' && /^[0-9a-f]{64}$/.test(sha256);
+  return isCount(sizeBytes) && sizeBytes > 0 && isSha256Hex(sha256);
 }
 
 export const isSameFile = (one: unknown, other: unknown) =>

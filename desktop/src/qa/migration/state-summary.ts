@@ -2,7 +2,7 @@
 // The snapshots may come from an older version, so none of their fields is taken for granted.
 import { sha256Digest } from '../../base/digest.ts';
 import { asRecord, isPlainRecord, recordOf, textOf, type PlainRecord } from '../../shared/values.ts';
-import { canonicalJson } from '../canonical-json.ts';
+import { canonicalJson, sha256Canonical } from '../canonical-json.ts';
 import { isValidIdentity, type FileIdentity } from './file-identity.ts';
 import { buildMigrationFixture, type MigrationFixture } from './fixture.ts';
 
@@ -54,8 +54,6 @@ export interface CredentialObservation {
   readonly vaultIdentity?: FileIdentity;
 }
 
-export const fingerprint = (value: unknown) => sha256Digest(canonicalJson(value));
-
 export const outcomeOf = (checks: Readonly<Record<string, boolean>>) =>
   Object.values(checks).every(Boolean) ? 'passed' : 'failed';
 
@@ -73,19 +71,19 @@ function observeRecords(
     semanticFingerprint: sha256Digest(`[${sortedTexts.join(',')}]`),
     totalCount: records.length,
     markerCount: markers.length,
-    markerFingerprint: markers.length === 1 ? fingerprint(project(markers[0]!)) : '',
+    markerFingerprint: markers.length === 1 ? sha256Canonical(project(markers[0]!)) : '',
   };
 }
 
 function observeSettings(settings: PlainRecord, { settings: expected }: MigrationFixture) {
   const chat = asRecord(settings.publicChat);
   return {
-    fingerprint: fingerprint({
+    fingerprint: sha256Canonical({
       ...pick(Object.keys(expected))(settings),
       publicChatEnabled: chat.enabled === true,
       publicChatAutoReplyEnabled: chat.autoReplyEnabled === true,
     }),
-    expectedFingerprint: fingerprint({ ...expected, publicChatEnabled: false, publicChatAutoReplyEnabled: false }),
+    expectedFingerprint: sha256Canonical({ ...expected, publicChatEnabled: false, publicChatAutoReplyEnabled: false }),
   };
 }
 
@@ -150,11 +148,11 @@ function observeCredentials(input: MigrationStateInput): { observed: CredentialO
 
   if (policy === undefined) {
     const holds = expectCredentials ? statuses.every(({ configured }) => configured) : allUnconfigured;
-    return { observed: { fingerprint: fingerprint(normalized), expectedConfigured: expectCredentials }, holds };
+    return { observed: { fingerprint: sha256Canonical(normalized), expectedConfigured: expectCredentials }, holds };
   }
   if (policy !== HIDDEN_CREDENTIAL_POLICY) throw new Error('不支持的迁移凭据审计策略');
   const observed: CredentialObservation = {
-    fingerprint: fingerprint(normalized),
+    fingerprint: sha256Canonical(normalized),
     expectedConfigured: false,
     policy,
     memberScopePresent: input.memberScopePresent,

@@ -1,6 +1,7 @@
 // The three files that a seller can save for support: the problem report, the log, and a session's metrics.
 import { copyFile } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { jsonText } from '../../base/durable-json.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import type { SavedFile } from '../../shared/bridge/saved-file.ts';
 import type { MetricsScope } from '../../shared/session-control/metrics/metrics-snapshot.ts';
@@ -14,8 +15,6 @@ const METRICS_TEXTS = {
   current: { title: '导出当前场技术指标', missing: '当前没有正在运行的直播会话' },
   recent: { title: '导出最近一场技术指标', missing: '当前没有最近一场直播指标' },
 };
-
-const jsonText = (content: object) => `${JSON.stringify(content, null, 2)}\n`;
 
 export async function exportSupportReport(ports: SessionControlPorts): Promise<SavedFile> {
   const filePath = await ports.desktop.files.chooseFileToSave({

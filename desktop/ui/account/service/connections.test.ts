@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
+import { listenLocally } from '../../../src/base/listen-locally.ts';
 import { SIGNED_OUT, signedIn } from '../../state/testing/sample-membership.ts';
 import { addConnection, settingsPageTests, useOwnKeys } from '../testing/settings-page.ts';
 
@@ -251,10 +250,9 @@ test('an override takes one role from the unified connection, and a refused one 
 });
 
 test('in proxy mode the test asks the proxy, and what it proves ends with a new address', async (t) => {
-  const proxy = createServer((_request, reply) => reply.end('{"qwen": {"configured": true}}')).listen(0, '127.0.0.1');
+  const proxy = createServer((_request, reply) => reply.end('{"qwen": {"configured": true}}'));
   t.after(() => proxy.close());
-  await once(proxy, 'listening');
-  const proxyBaseUrl = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const proxyBaseUrl = `http://127.0.0.1:${await listenLocally(proxy)}`;
   const { page, host, rig } = await openSettings(t, async (real) => {
     await addConnection(real, 'qwen', { workspaceId: 'ws-1' });
     await useOwnKeys(real, { provider: 'qwen', connectionMode: 'proxy', proxyBaseUrl, outputMode: 'subtitles' });

@@ -1,5 +1,6 @@
 // The client of the gateway's voice socket: one request at a time, with time limits and a bounded reconnect.
 import { errorMessage } from '../../../src/shared/errors.ts';
+import { isSha256Hex } from '../../../src/shared/sha256.ts';
 import { systemTimers, type Timer } from '../../../src/shared/timers.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
 import { guardCallbacks, type Notify } from '../playback/guarded-callbacks.ts';
@@ -14,8 +15,6 @@ import {
   type TtsConfigUpdate,
   type TtsStatus,
 } from './session-options.ts';
-
-export const isTextDigest = (text: string) => /^[0-9a-f]{64}$/.test(text);
 
 interface ActiveTtsRequest {
   readonly id: string;
@@ -76,7 +75,7 @@ export class RealtimeTtsSession {
   /** Registers the one response that a platform's server speaks without being sent a text. */
   expectServerSynthesis(requestId: string, textSha256: string, submittedAtMs = this.#options.now()): void {
     const connection = this.#readyConnection();
-    if (!connection || this.#request || this.#serverResponseRegistered || !requestId || !isTextDigest(textSha256)) {
+    if (!connection || this.#request || this.#serverResponseRegistered || !requestId || !isSha256Hex(textSha256)) {
       throw new Error('Hosted opening response is not expected');
     }
     this.#serverResponseRegistered = true;

@@ -1,5 +1,5 @@
 // An opening that a platform's server speaks by itself, and whether the audience has heard all of it.
-import { isTextDigest } from '../realtime-tts/realtime-tts.ts';
+import { isSha256Hex } from '../../../src/shared/sha256.ts';
 import type { SpeechItem } from '../speech-core/speech-item.ts';
 import type { TimeStretchMetric } from './catch-up.ts';
 import type { SplitTtsPlayerConfig } from './player-options.ts';
@@ -16,7 +16,7 @@ export class ServerOpening {
     enqueue: (text: string) => SpeechItem | null,
   ) {
     const { text, textSha256 } = grant;
-    if (!text.trim() || text.length > MAX_OPENING_LENGTH || !isTextDigest(textSha256)) {
+    if (!text.trim() || text.length > MAX_OPENING_LENGTH || !isSha256Hex(textSha256)) {
       throw new Error('Invalid hosted opening grant');
     }
     const item = enqueue(text);

@@ -65,8 +65,8 @@ export function shellEmptyState(icon: IconName, title: string, note = ''): HTMLE
 }
 
 /** The empty state of a list that is still being read. */
-export function shellLoadingState(icon: IconName): HTMLElement {
-  return setAttributes(shellEmptyState(icon, SHELL_TEXT.working), { 'aria-busy': true });
+export function shellLoadingState(): HTMLElement {
+  return setAttributes(shellEmptyState('edit', SHELL_TEXT.working), { 'aria-busy': true });
 }
 
 /** `title` is returned for a page whose title changes. */

@@ -13,7 +13,7 @@ export interface EntryList<Entry> {
 
 /** An entry is plain data. Its row stays, with its focus, for as long as the entry is unchanged. */
 export function createEntryList<Entry>(createRow: (entry: Entry) => Row<Entry>): EntryList<Entry> {
-  const element = shellElement('div', 'tf-card tf-rows tf-entry-list', shellLoadingState('edit'));
+  const element = shellElement('div', 'tf-card tf-rows tf-entry-list', shellLoadingState());
   const rows = createKeyedList(element, { keyOf: (entry: Entry) => JSON.stringify(entry), createRow });
   return {
     element: setAttributes(element, { tabindex: -1 }),

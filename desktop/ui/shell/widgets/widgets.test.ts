@@ -32,7 +32,7 @@ test('the blocks of a page are accessible, and the appearance select applies and
           ).element,
           ...(['pending', 'attention'] as const).map((state) => kit.shellCheckCard('mic', '麦克风', '说明', state)),
           kit.appearanceSelect(theme, 'look').element,
-          kit.shellLoadingState('edit'),
+          kit.shellLoadingState(),
         );
         return { element };
       },

@@ -2,9 +2,8 @@
 // whatever can still be read.
 import fs from 'node:fs';
 import { basename } from 'node:path';
-import { whileHeld } from '../../../base/held-files.ts';
+import { writeFileDurably } from '../../../base/durable-json.ts';
 import type { Log } from '../../../base/log.ts';
-import { temporaryPathFor } from '../../../base/replace-file.ts';
 import { copyAside, damagedPathFor } from '../../../base/set-aside.ts';
 import { copyWithoutTouching, finishRebuild, rebuildDatabase } from '../../../base/sqlite-rescue.ts';
 import {
@@ -53,13 +52,7 @@ function createMigrationBackup(database: Database, path: string, log: Log): void
   const backup = migrationBackupFor(path);
   if (inUserVersion.read(database) !== '1' || fs.existsSync(backup)) return;
   database.exec('PRAGMA wal_checkpoint(FULL)');
-  const temporary = temporaryPathFor(backup);
-  try {
-    fs.writeFileSync(temporary, fs.readFileSync(path), { flag: 'wx', mode: 0o600, flush: true });
-    whileHeld(backup, () => fs.renameSync(temporary, backup));
-  } finally {
-    fs.rmSync(temporary, { force: true });
-  }
+  writeFileDurably(backup, fs.readFileSync(path));
   log('memory.migration_backup_created', {
     filename: basename(backup),
     fromVersion: 1,

@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
-import { connect, createServer, type AddressInfo } from 'node:net';
+import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { after, test } from 'node:test';
 import { sha256Digest } from '../../../base/digest.ts';
+import { listenLocally } from '../../../base/listen-locally.ts';
 import { temporaryFolder } from '../../../base/testing/temporary-folder.ts';
 import { startPageServer } from './page-server.ts';
 
@@ -28,9 +29,8 @@ const upstream = createServer((socket) =>
     socket.end(`HTTP/1.1 ${status} OK\r\ntrailer: x-sum\r\ncontent-length: 0\r\n\r\n`);
   }),
 );
-await once(upstream.listen(0, '127.0.0.1'), 'listening');
+const upstreamHost = `127.0.0.1:${await listenLocally(upstream)}`;
 after(() => upstream.close());
-const upstreamHost = `127.0.0.1:${(upstream.address() as AddressInfo).port}`;
 
 const server = await startPageServer({
   siteAt: (origin) => (origin === 'http://main.localhost' ? site : undefined),

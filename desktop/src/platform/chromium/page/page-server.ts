@@ -1,8 +1,8 @@
 // The proxy for all of the browser's requests: serves the windows' own origins and filters everything else.
-import { once } from 'node:events';
 import { createServer, request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http';
-import { connect, type AddressInfo } from 'node:net';
+import { connect } from 'node:net';
 import { pipeline, type Duplex } from 'node:stream';
+import { listenLocally } from '../../../base/listen-locally.ts';
 import { servePage, type PageSite } from './page-site.ts';
 
 const TLS_HANDSHAKE = 0x16;
@@ -69,6 +69,6 @@ export async function startPageServer({ siteAt, allowRequest }: PageServerOption
     else response.destroy();
   });
   server.on('connect', (request, socket) => tunnel(request.url!, socket, allowRequest));
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  return { port: (server.address() as AddressInfo).port, close: () => server.close().closeAllConnections() };
+  const port = await listenLocally(server);
+  return { port, close: () => server.close().closeAllConnections() };
 }

@@ -2,8 +2,9 @@
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { request, type IncomingMessage } from 'node:http';
-import { createServer, type AddressInfo } from 'node:net';
+import { createServer } from 'node:net';
 import { readAtMost } from '../../../base/bounded-request.ts';
+import { listenLocally } from '../../../base/listen-locally.ts';
 import { unlessAborted, withDeadline } from '../../../shared/async.ts';
 import { sleep, type Timers } from '../../../shared/timers.ts';
 import { parseJson } from '../../../shared/values.ts';
@@ -24,9 +25,8 @@ interface ServerAccess {
 export type PostJson = (route: string, body: object) => Promise<unknown>;
 
 async function freePort(): Promise<number> {
-  const listener = createServer().listen(0, HOST);
-  await once(listener, 'listening');
-  const { port } = listener.address() as AddressInfo;
+  const listener = createServer();
+  const port = await listenLocally(listener);
   await once(listener.close(), 'close');
   return port;
 }

@@ -1,10 +1,11 @@
 // The problem report, customer service, and the version with its update check.
 import { whileBusy } from '../../../dom/busy.ts';
-import { shellButton, statusLine, writeStatus } from '../../../dom/controls.ts';
+import { shellButton, statusLine } from '../../../dom/controls.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { setAttributes, setHidden, setText } from '../../../dom/update.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
+import { writeOwnMessage } from '../../../state/message-line.ts';
 import type { ShellViewContext } from '../../frame/screen.ts';
 import { actionButton } from '../../widgets/action-button.ts';
 import { updateActions } from '../../widgets/update-notice.ts';
@@ -17,11 +18,11 @@ export function renderHelpCard(context: ShellViewContext): HTMLElement {
   const send = shellButton(SHELL_TEXT.sendReport, () => void whileBusy(send, sendReport), 'primary');
 
   async function sendReport(): Promise<void> {
-    writeStatus(status, SHELL_TEXT.working);
+    writeOwnMessage(status, SHELL_TEXT.working);
     try {
-      writeStatus(status, await attempt(facade.sendReport), 'success');
+      writeOwnMessage(status, await attempt(facade.sendReport), 'success');
     } catch (error) {
-      writeStatus(status, SHELL_TEXT.failed, 'error');
+      writeOwnMessage(status, SHELL_TEXT.failed, 'error');
       report(error);
     }
   }

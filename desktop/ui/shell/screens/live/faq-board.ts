@@ -9,7 +9,7 @@ import type { ShellViewContext } from '../../frame/screen.ts';
 import { shellEmptyState, shellLoadingState } from '../../widgets/blocks.ts';
 
 export function openFaqBoard({ facade, report }: ShellViewContext): void {
-  const content = shellElement('div', 'tf-dialog-content tf-faq-board', shellLoadingState('edit'));
+  const content = shellElement('div', 'tf-dialog-content tf-faq-board', shellLoadingState());
   const dialog = openDialog(SHELL_TEXT.faq, content, { sheet: true });
   facade.listFaq().then(
     (entries) =>

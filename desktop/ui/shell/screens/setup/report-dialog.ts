@@ -1,10 +1,11 @@
 // The help of a seller whom the service does not reach: the problem report as a file, to be passed on to customer service.
 import { whileBusy } from '../../../dom/busy.ts';
-import { shellButton, statusLine, writeStatus } from '../../../dom/controls.ts';
+import { shellButton, statusLine } from '../../../dom/controls.ts';
 import { openDialog } from '../../../dom/dialog.ts';
 import { shellElement, shellTextElement } from '../../../dom/shell-element.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import { userMessage } from '../../../messages/user-message.ts';
+import { writeOwnMessage } from '../../../state/message-line.ts';
 import type { ShellFacade } from '../../frame/shell-facade.ts';
 
 export function openReportDialog({ exportReport }: Pick<ShellFacade, 'exportReport'>): void {
@@ -12,12 +13,12 @@ export function openReportDialog({ exportReport }: Pick<ShellFacade, 'exportRepo
   const save = shellButton(SHELL_TEXT.exportReport, () => void whileBusy(save, exportToFile), 'primary');
 
   async function exportToFile(): Promise<void> {
-    writeStatus(status, '');
+    writeOwnMessage(status, '');
     try {
       const saved = await exportReport();
-      if (!saved.canceled) writeStatus(status, SHELL_TEXT.reportExported(saved.filePath), 'success');
+      if (!saved.canceled) writeOwnMessage(status, SHELL_TEXT.reportExported(saved.filePath), 'success');
     } catch (error) {
-      writeStatus(status, userMessage(error, SHELL_TEXT.failed), 'error');
+      writeOwnMessage(status, userMessage(error, SHELL_TEXT.failed), 'error');
     }
   }
 

@@ -49,6 +49,11 @@ export class ChunkHandler {
    * end the sentence: its second half would count as another one, and be translated again after an outage.
    */
   #breathChunks = 0;
+  /**
+   * Headphones may have let it out. It waits for the next chunk, since many a word begins as softly: "四百" without its first
+   * consonant may become another price.
+   */
+  #maybeLeak: { readonly pcm: Int16Array; readonly audioClass: AudioClass } | null = null;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -64,12 +69,16 @@ export class ChunkHandler {
 
     const inputHeld = ctx.window.facts().wasInputHeldAt(capturedAtMs);
     const echoRisk = echo.evaluateMicrophone(chunk);
-    const zeroFill = isLeak || echoRisk.confirmedRisk || inputHeld;
+    const isSilenced = echoRisk.confirmedRisk || inputHeld;
+    const zeroFill = isLeak || isSilenced;
     this.#breathChunks = isSpeaking(decision) && !isLeak ? speechDetectorPolicy.hangoverChunks : this.#breathChunks - 1;
-    const isBreath = isLeak && this.#breathChunks > 0 && !echoRisk.confirmedRisk && !inputHeld;
+    const isBreath = isLeak && this.#breathChunks > 0 && !isSilenced;
     const audioClass = isBreath ? 'hangover' : zeroFill ? 'suppressed_silence' : audioClassOf(decision);
     if (ctx.provider === 'qwen' && mayBeginSpeech(decision) && !inputHeld) this.#keepConnectionForSpeech(capturedAtMs);
-    if (!upload.send(chunk, audioClass, zeroFill)) return;
+    const before = this.#maybeLeak;
+    this.#maybeLeak = isLeak && !isSilenced ? { pcm: chunk, audioClass } : null;
+    if (before) upload.send(before.pcm, before.audioClass, zeroFill);
+    if (!this.#maybeLeak && !upload.send(chunk, audioClass, zeroFill)) return;
     handoff.rolloverWhenDue(audioClass);
     if (echoRisk.consecutiveRiskChunks === ECHO_REPORTED_AT_CHUNK) this.#reportEcho(echoRisk);
   }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { mandarinSpeech } from '../../../../tests/fixtures/speech/mandarin.ts';
 import { clamp } from '../../../src/shared/values.ts';
-import { floatToPcm16, pcm16ToFloat } from '../../audio/pcm16.ts';
+import { decodeBase64Pcm16, floatToPcm16, pcm16ToFloat } from '../../audio/pcm16.ts';
 import { chunksOf, encodeBase64Pcm16, noise, vowel } from '../../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { ROOM, speechOf, translationOf } from '../testing/numbered-sentences.ts';
@@ -479,6 +479,28 @@ for (const [when, arrange] of [
     await rig.stop();
     assert.deepEqual(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks'), [0]);
   });
+
+test('over headphones, the provider hears how softly a word begins, and nothing of what leaks out before it', async () => {
+  const rig = new SessionRig({ ...QWEN, outputDeviceId: 'phones' });
+  rig.outputLabel = '耳机 (USB Audio)';
+  await rig.start();
+  rig.background = chunksOf(noise(-45), 20).map((chunk) => pcm16ToFloat(chunk));
+  await rig.speak(2000);
+  await rig.wait(1000);
+  const socket = rig.provider.translationSockets.at(-1)!;
+  const heard: boolean[] = [];
+  const send = socket.send.bind(socket);
+  socket.send = (frame) => {
+    heard.push(decodeBase64Pcm16(JSON.parse(frame).audio).some((sample) => sample !== 0));
+    send(frame);
+  };
+  await rig.wait(500);
+  await rig.speak(200);
+  const [leaks, word] = [heard.slice(0, -2), heard.slice(-2)];
+  assert.deepEqual([leaks.length, leaks.includes(true), word], [6, false, [true, true]]);
+  socket.send = send;
+  await rig.stop();
+});
 
 for (const [what, background] of [
   ['silence', ROOM],

@@ -43,6 +43,8 @@ test("the shell's report arrives and gets its number; one whose answer is lost a
 
 test('three viewers ask the same; one gets a written reply, the others a spoken one, and the summary counts them', async () => {
   const relay = standIns.chatRelay;
+  // In exact silence the microphone is opened again after ten seconds, and misses what is said just then.
+  seller.audio.addRoomNoise();
   await seller.start();
   await shows('#public-chat-live-status', '已连接 · 自动回复暂停');
   relay.say('love this jacket', 'Amy');

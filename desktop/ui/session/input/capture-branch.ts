@@ -7,8 +7,10 @@ import { StreamingResampler } from '../../audio/microphone/streaming-resampler.t
 import type { AudioStage, InputStream } from '../../audio/playback/audio-graph.ts';
 import type { OutputStages } from '../output/audio-output.ts';
 
-/** The audio thread answers within milliseconds. This is for one that has stopped. */
+/** The audio thread answers within milliseconds. This is for one that has stopped: then no block comes any more. */
 const TAIL_LIMIT_MS = 500;
+/** A busy page takes seconds for the sound that has waited for it. */
+const MOST_TAIL_WAITS = 20;
 
 export interface MicrophoneTailSnapshot {
   readonly chunks: readonly Int16Array[];
@@ -28,6 +30,7 @@ export class CaptureBranch {
   readonly #capture: MicrophoneCapture;
   readonly #mixedStages: AudioStage[] = [];
   #onChunks: CapturedChunksListener;
+  #blocksHeard = 0;
 
   /** Closes the previous branch, if one is still open, and completes the chunk that it had begun. */
   constructor(
@@ -44,9 +47,10 @@ export class CaptureBranch {
     this.#onChunks = onChunks;
     this.resampler = new StreamingResampler(capture.sampleRate);
     if (output.plan.routeSourceToOutput) this.#playOn(output);
-    capture.listen((channels, ageMs) =>
-      this.#onChunks(this.#chunker.push(this.resampler.pushChannels(channels)), ageMs),
-    );
+    capture.listen((channels, ageMs) => {
+      this.#blocksHeard++;
+      this.#onChunks(this.#chunker.push(this.resampler.pushChannels(channels)), ageMs);
+    });
   }
 
   close(): void {
@@ -57,7 +61,11 @@ export class CaptureBranch {
 
   /** Settles when all that was captured before this call has been passed on. A busy page gets it late. */
   async flush(timers: Timers): Promise<void> {
-    await waitAtMost(this.#capture.flush(), TAIL_LIMIT_MS, timers);
+    const flushed = this.#capture.flush().then(() => true);
+    for (let waits = 0, heard = -1; heard < this.#blocksHeard && waits < MOST_TAIL_WAITS; waits++) {
+      heard = this.#blocksHeard;
+      if (await waitAtMost(flushed, TAIL_LIMIT_MS, timers)) return;
+    }
   }
 
   /** Closes it. The tail is the audio that had not come out yet: on its way to this page, or no whole chunk. */

@@ -79,7 +79,7 @@ export class InputAnalysis {
     const decision = this.#detector.decide(chunk, nowMs);
     if (isSpeaking(decision) && !inputHeld) progress.observe('confirmedSpeech');
     this.remindOfSilence(isSpeaking(decision) && chunkHealth.rmsDb >= FAINTEST_VOICE_DB, nowMs);
-    this.#signal.checkQuality(isLeak ? { ...decision, candidateRejected: false } : decision, chunkHealth);
+    this.#signal.checkQuality(isLeak ? { ...decision, candidateRejected: false } : decision, chunkHealth, nowMs);
     if (decision.justCalibrated) {
       ctx.events.record('media.speech_detector_ready', {
         ...calibrationFigures(decision),

@@ -153,6 +153,45 @@ test('a microphone that goes dead is opened again, and behind a noise gate only 
   assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5]);
 });
 
+test('what waits for a busy page is heard before a silent microphone is opened again', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const [capture] = rig.captures;
+  const { background } = rig;
+  rig.background = [new Float32Array(1600)];
+  await rig.say();
+  await rig.wait(1000);
+  capture!.pageBusy = true;
+  await rig.wait(1000);
+  await rig.speak(1000);
+  capture!.pageBusy = false;
+  await rig.wait(9000);
+  assert.equal(rig.microphones.length, 1);
+  capture!.pageBusy = true;
+  await rig.wait(2000);
+  capture!.pageBusy = false;
+  await rig.wait(200);
+  assert.equal(rig.microphones.length, 2, 'nothing was said meanwhile');
+  rig.background = background;
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2]);
+});
+
+test('what waits for a busy page is heard although the seller has muted the microphone after it', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const [capture] = rig.captures;
+  Object.assign(capture!, { pageBusy: true, blockTakesMs: 60 });
+  const sentence = ++rig.provider.latestSentence;
+  for (let chunk = 0; chunk < 30; chunk++) {
+    capture!.hear(chunk >= 12 && chunk < 20 ? speechOf(sentence) : ROOM[0]!);
+    rig.clock.freeze(100);
+  }
+  rig.microphones[0]!.emit('mute');
+  await rig.wait(4000);
+  assert.equal(rig.microphones.length, 2);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [sentence]);
+});
+
 test('a microphone that is too loud is told once for each time that it lasts, and not for one shout', async () => {
   const rig = await new SessionRig(QWEN).start();
   const clipped = speechOf(0).map((sample) => clamp(12 * sample, -1, 1));
@@ -285,7 +324,8 @@ test('what was said while the page was busy is neither lost nor taken for a gap,
   await rig.speak(1000);
   capture!.pageBusy = false;
   await rig.wait(1500);
-  capture!.pageBusy = true;
+  Object.assign(capture!, { pageBusy: true, blockTakesMs: 100 });
+  await rig.wait(1000);
   await rig.speak(1000);
   await rig.stop();
   assert.deepEqual(rig.spoken, [1, 2]);

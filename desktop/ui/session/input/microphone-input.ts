@@ -38,6 +38,9 @@ const TRACK_LOSSES = [
 /** A refusal that takes longer would hold up a lost microphone each time. A quick one may be only a loose plug. */
 const QUICK_REFUSAL_MS = 3000;
 
+/** Waiting for the rest of a microphone's sound takes longer than this when none comes. */
+const LATE_SOUND_MS = 500;
+
 /** Loudspeakers that return the seller's own voice can howl. Neither clipped speech nor music is as loud for as long. */
 const HOWL_DB = -4;
 const HOWL_CHUNKS = 20;
@@ -106,6 +109,11 @@ export class MicrophoneInput {
 
   get lateInput() {
     return { ...this.#late };
+  }
+
+  /** On a busy page, the news that a microphone is lost overtakes what was said into it before. Null when all has been heard. */
+  hearRest(): Promise<void> | null {
+    return this.delayMs > LATE_SOUND_MS && this.#branch ? this.#branch.flush(this.#parts.ctx.timers) : null;
   }
 
   /** Closes the microphone that is open, inside this call, and opens the chosen one. A later call makes this one fail. */

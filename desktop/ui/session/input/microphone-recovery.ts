@@ -60,7 +60,7 @@ export class MicrophoneRecovery {
     return this.#fault;
   }
 
-  /** The first attempt closes the microphone inside this call. */
+  /** The first attempt closes the microphone inside this call, unless the page is busy. */
   begin(): Promise<void> {
     const { timers } = this.#parts.ctx;
     return this.#flight.run(() => {
@@ -82,6 +82,8 @@ export class MicrophoneRecovery {
     const { ctx, analysis, ending, microphone } = this.#parts;
     const limit = { timeoutMs: ATTEMPT_LIMIT_MS, timers: ctx.timers, signal: ending.signal };
     if (this.#unwanted) return;
+    const rest = microphone.hearRest();
+    if (rest) await rest;
     for (let attempt = 1; ; attempt++) {
       if (attempt > 1) await this.#wait.wait(RETRY_DELAY_MS);
       if (this.#unwanted) return;

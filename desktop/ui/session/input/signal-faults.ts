@@ -8,12 +8,16 @@ const SILENCE_CHUNKS = 5;
  * costs a moment of speech. So each silence makes us wait longer in the next: after three, a whole minute.
  */
 const PATIENCE_CHUNKS = [30, 100, 300, 600] as const;
+/** The browser keeps half a minute of sound for a busy page. Where more is late in a row, it always is. */
+const MOST_WAITING_CHUNKS = 300;
 
 export class SignalFaults {
   #pending = false;
   #heard = false;
   #silentChunks = 0;
   #silences = 0;
+  /** In a row. */
+  #lateChunks = 0;
 
   /** The microphone was opened again, and its signal has not been good since. */
   get pending(): boolean {
@@ -25,7 +29,9 @@ export class SignalFaults {
     this.#endSilence();
   }
 
-  noteChunk(silent: boolean): void {
+  /** Behind a `late` chunk, others wait for the page. */
+  noteChunk(silent: boolean, late: boolean): void {
+    this.#lateChunks = late ? this.#lateChunks + 1 : 0;
     if (silent) {
       this.#silentChunks++;
       return;
@@ -43,6 +49,8 @@ export class SignalFaults {
 
   /** Call this when the microphone's signal is dead or distorted. */
   mayReopen(): boolean {
+    // What waits would be lost with the old opening, and the seller may have gone on speaking in it.
+    if (this.#lateChunks > 0 && this.#lateChunks <= MOST_WAITING_CHUNKS) return false;
     if (this.#silentChunks === 0) return !this.#pending;
     // Until something was heard, the microphone has only just been opened.
     const silences = Math.max(this.#silences, this.#heard ? 0 : 1);

@@ -27,6 +27,8 @@ interface Neighbours {
 }
 type QualityLevel = InputQualitySnapshot['level'];
 
+const CHUNK_MS = 100;
+
 export class SignalWatch {
   readonly #parts: Neighbours;
   readonly #health = new SustainedHealthMonitor();
@@ -76,10 +78,10 @@ export class SignalWatch {
     this.#lastDiscontinuities = 0;
   }
 
-  checkQuality(decision: SpeechDecision, health: ChunkHealth): void {
+  checkQuality(decision: SpeechDecision, health: ChunkHealth, capturedAtMs: number): void {
     const { ctx, ending, faults } = this.#parts;
     const quality = this.#quality.push(decision, health);
-    faults.noteChunk(health.peak === 0);
+    faults.noteChunk(health.peak === 0, ctx.now() - capturedAtMs >= CHUNK_MS);
     this.#recoverFromSignalFault(quality);
     if (!quality.ready || quality.level === this.#lastLevel) return;
     const previousLevel = this.#lastLevel;

@@ -30,6 +30,8 @@ export class FakeCapture implements MicrophoneCapture {
   closed = false;
   /** While the page is busy, the blocks wait. */
   pageBusy = false;
+  /** How long a busy page takes for each of them when it is asked for all. */
+  blockTakesMs = 0;
   /** The audio thread has stopped: nothing is captured, and no question answered. */
   stuck = false;
   readonly #clock: ManualClock;
@@ -52,6 +54,10 @@ export class FakeCapture implements MicrophoneCapture {
 
   async flush(): Promise<void> {
     await (this.stuck ? new Promise(() => {}) : null);
+    for (let waiting = this.#underWay.length; waiting > 0 && this.blockTakesMs > 0; waiting--) {
+      await new Promise<void>((done) => this.#clock.setTimer(done, this.blockTakesMs));
+      this.#deliver(1);
+    }
     this.#deliver();
   }
 
@@ -59,8 +65,8 @@ export class FakeCapture implements MicrophoneCapture {
     this.closed = true;
   }
 
-  #deliver(): void {
-    for (const { channels, atMs } of this.#underWay.splice(0))
+  #deliver(most = Infinity): void {
+    for (const { channels, atMs } of this.#underWay.splice(0, most))
       if (!this.closed) this.#onBlock(channels, this.#clock.now() - atMs);
   }
 }

@@ -77,6 +77,23 @@ test('a note on the session takes the place of a notice only once the seller cou
   assert.equal(await page.textContent('#runtime-message'), note);
 });
 
+test('an echo does not hide that the voice has moved to another output, until the seller could read it', async (t) => {
+  const { page, ui } = await openPage(t);
+  await page.clock.install();
+  const line = await ui.evaluateHandle((state) => state.createMessageLine(state.createUiElements()));
+  const { outputFollowed, voiceInMicrophone, voicePastHeadphones } = LIVE_NOTICES;
+  const tellEcho = (notice: string) =>
+    line.evaluate((messages, told) => messages.showWorkbenchMessage(told, 'error'), notice);
+
+  await tellEcho(voiceInMicrophone);
+  await line.evaluate((messages, told) => messages.showWorkbenchMessage(told, 'warning'), outputFollowed);
+  for (const notice of [voiceInMicrophone, voicePastHeadphones]) await tellEcho(notice);
+  assert.equal(await page.textContent('#runtime-message.warning'), outputFollowed);
+  await page.clock.runFor(21_000);
+  await tellEcho(voiceInMicrophone);
+  assert.equal(await page.textContent('#runtime-message.error'), voiceInMicrophone);
+});
+
 test('the registry names each element that is missing or has the wrong tag', async (t) => {
   const { ui } = await openPage(t);
   const creation = ui.evaluate(({ createUiElements }) => {

@@ -1,4 +1,5 @@
 // The workbench's message line, where every outcome of an action is told. The shell shows its errors and warnings.
+import { isOneOf } from '../../src/shared/values.ts';
 import { LatestLifetime, runAfter } from '../dom/lifetime.ts';
 import type { ReportFailure } from '../dom/listeners.ts';
 import { setHidden, setText } from '../dom/update.ts';
@@ -8,6 +9,8 @@ import type { UiElements } from './elements/ui-elements.ts';
 import { readPageMark } from './page-marks.ts';
 
 const PASSING_NOTICE_MS = 20_000;
+/** Told again with every bit of the voice that the microphone hears. */
+const ECHO_NOTICES = [LIVE_NOTICES.voiceInMicrophone, LIVE_NOTICES.voicePastHeadphones];
 const TONES = ['normal', 'success', 'warning', 'error'] as const;
 export type MessageTone = (typeof TONES)[number];
 
@@ -62,6 +65,10 @@ export function createMessageLine(
   }
 
   function showWorkbenchMessage(text: string, tone?: MessageTone): void {
+    const shownNow = readMessage(elements.message);
+    const outputChanged = shownNow.text === LIVE_NOTICES.outputFollowed && shownNow.tone !== 'normal';
+    // Loudspeakers that took over bring both. That the viewers may hear nothing any more is worse than an echo.
+    if (outputChanged && isOneOf(text, ECHO_NOTICES)) return;
     const inSetup = readPageMark('workspace-view') === 'setup';
     const inServiceSetup = inSetup && readPageMark('settings-section') === 'service';
     writeMessage(elements.message, text, tone);

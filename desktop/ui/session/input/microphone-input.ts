@@ -214,7 +214,7 @@ export class MicrophoneInput {
 
   /** The cable is also played aloud, or the sound comes so late that the canceller, too, takes it for speech. */
   #onVoiceHeard(): void {
-    // Again with every chunk: as long as it lasts, no other message may take its place.
+    // Again with every chunk: as long as it lasts, hardly any other message may take its place.
     const { ctx, echo } = this.#parts;
     const notice = echo.throughHeadphones ? 'voicePastHeadphones' : 'voiceInMicrophone';
     ctx.window.showWorkbenchMessage(LIVE_NOTICES[notice], 'error');

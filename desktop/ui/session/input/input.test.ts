@@ -520,27 +520,34 @@ for (const [when, arrange] of [
     assert.deepEqual(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks'), [0]);
   });
 
-test('over headphones, the provider hears how softly a word begins, and nothing of what leaks out before it', async () => {
-  const rig = new SessionRig({ ...QWEN, outputDeviceId: 'phones' });
-  rig.outputLabel = '耳机 (USB Audio)';
-  await rig.start();
-  rig.background = chunksOf(noise(-45), 20).map((chunk) => pcm16ToFloat(chunk));
-  await rig.speak(2000);
-  await rig.wait(1000);
-  const socket = rig.provider.translationSockets.at(-1)!;
-  const heard: boolean[] = [];
-  const send = socket.send.bind(socket);
-  socket.send = (frame) => {
-    heard.push(decodeBase64Pcm16(JSON.parse(frame).audio).some((sample) => sample !== 0));
-    send(frame);
-  };
-  await rig.wait(500);
-  await rig.speak(200);
-  const [leaks, word] = [heard.slice(0, -2), heard.slice(-2)];
-  assert.deepEqual([leaks.length, leaks.includes(true), word], [6, false, [true, true]]);
-  socket.send = send;
-  await rig.stop();
-});
+for (const [what, isHeld] of [
+  ['hears how softly a word begins, and nothing of what leaks out before it', false],
+  ['hears nothing of what was said softly in a pause, although a word follows', true],
+] as const)
+  test(`over headphones, the provider ${what}`, async () => {
+    const rig = new SessionRig({ ...QWEN, outputDeviceId: 'phones' });
+    rig.outputLabel = '耳机 (USB Audio)';
+    await rig.start();
+    rig.background = chunksOf(noise(-45), 20).map((chunk) => pcm16ToFloat(chunk));
+    await rig.speak(2000);
+    await rig.wait(1000);
+    const socket = rig.provider.translationSockets.at(-1)!;
+    const heard: boolean[] = [];
+    const send = socket.send.bind(socket);
+    socket.send = (frame) => {
+      heard.push(decodeBase64Pcm16(JSON.parse(frame).audio).some((sample) => sample !== 0));
+      send(frame);
+    };
+    rig.facts.inputHeld = isHeld;
+    // The pause ends just as the word begins.
+    rig.clock.setTimer(() => (rig.facts.inputHeld = false), 550);
+    await rig.wait(500);
+    await rig.speak(200);
+    const [leaks, word] = [heard.slice(0, -2), heard.slice(-2)];
+    assert.deepEqual([leaks.length, leaks.includes(true), word], [6, false, [!isHeld, true]]);
+    socket.send = send;
+    await rig.stop();
+  });
 
 for (const [what, background] of [
   ['silence', ROOM],

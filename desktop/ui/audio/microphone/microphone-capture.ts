@@ -12,7 +12,7 @@ export interface MicrophoneCapture {
   readonly sampleRate: number;
   /** Blocks wait until somebody listens. */
   listen(onBlock: BlockListener): void;
-  /** Resolves when the listener has got all that was captured before this call. */
+  /** Resolves when the listener has got all that was captured before this call, or the microphone has ended. */
   flush(): Promise<void>;
   close(): void;
 }
@@ -45,6 +45,7 @@ export async function captureMicrophone(stream: MediaStream, highPassHz: number)
   const highPasses = Array.from({ length: numberOfChannels }, () => createHighPass(highPassHz, sampleRate));
   let flushed = Promise.withResolvers<void>();
   let flushedFromMs = Infinity;
+  let ended = new Promise<void>(() => {});
   /** Between the track's clock and ours, from the block that came soonest. */
   let clockLeadMs = Infinity;
 
@@ -77,11 +78,11 @@ export async function captureMicrophone(stream: MediaStream, highPassHz: number)
   return {
     sampleRate,
     close,
-    listen: (onBlock) => void passOn(onBlock),
+    listen: (onBlock) => void (ended = passOn(onBlock).catch(reportError)),
     flush() {
       flushedFromMs = performance.now();
       flushed = Promise.withResolvers();
-      return flushed.promise;
+      return Promise.race([flushed.promise, ended]);
     },
   };
 }

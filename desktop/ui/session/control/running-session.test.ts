@@ -117,6 +117,21 @@ test('a busy page, which hears of a press before the sound that came first, stil
   assert.deepEqual(rig.spoken, [1, 4]);
 });
 
+test('a stop keeps a pause to its limits, too, when the page was busy since before that', async () => {
+  const rig = await new ControlRig().start();
+  const { live } = rig.state;
+  rig.captures.at(-1)!.pageBusy = true;
+  const presses: [held: boolean, atMs: number][] = [];
+  for (const held of [true, false, true]) {
+    await rig.speak();
+    await rig.wait(200);
+    presses.push([held, rig.clock.now()]);
+  }
+  for (const [held, atMs] of presses) live.setInputHeld(held, atMs);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 3], 'the second sentence was private');
+});
+
 test('the same button lets go of an input that the shell holds', async () => {
   const rig = await new ControlRig().start();
   rig.state.live.setInputHeld(true);

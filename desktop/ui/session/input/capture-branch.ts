@@ -6,14 +6,24 @@ import { PcmChunker } from '../../audio/microphone/pcm-chunker.ts';
 import { StreamingResampler } from '../../audio/microphone/streaming-resampler.ts';
 import type { AudioStage, InputStream } from '../../audio/playback/audio-graph.ts';
 import type { OutputStages } from '../output/audio-output.ts';
+import type { SessionContext } from '../session-context.ts';
 
-/** The audio thread answers within milliseconds. This is for one that has stopped: then no block comes any more. */
-const TAIL_LIMIT_MS = 500;
+const TAIL_WAIT_MS = 100;
+/**
+ * The audio thread answers within milliseconds. In so many waits without a block, it has stopped. They are counted, and not the
+ * time: when a page has stood still, its timers come before the sound that has waited.
+ */
+const IDLE_TAIL_WAITS = 5;
 /** A busy page takes seconds for the sound that has waited for it. */
-const MOST_TAIL_WAITS = 20;
+const MOST_TAIL_WAITS = 100;
+
+interface TailChunk {
+  readonly pcm: Int16Array;
+  readonly capturedAtMs: number;
+}
 
 export interface MicrophoneTailSnapshot {
-  readonly chunks: readonly Int16Array[];
+  readonly chunks: readonly TailChunk[];
   /** The last chunk was completed with zeros. */
   readonly finalPartialChunkPadded: boolean;
 }
@@ -62,24 +72,31 @@ export class CaptureBranch {
   /** Settles when all that was captured before this call has been passed on. A busy page gets it late. */
   async flush(timers: Timers): Promise<void> {
     const flushed = this.#capture.flush().then(() => true);
-    for (let waits = 0, heard = -1; heard < this.#blocksHeard && waits < MOST_TAIL_WAITS; waits++) {
-      heard = this.#blocksHeard;
-      if (await waitAtMost(flushed, TAIL_LIMIT_MS, timers)) return;
+    for (let waits = 0, idleWaits = 0; idleWaits < IDLE_TAIL_WAITS && waits < MOST_TAIL_WAITS; waits++) {
+      const heardBefore = this.#blocksHeard;
+      if (await waitAtMost(flushed, TAIL_WAIT_MS, timers)) return;
+      idleWaits = this.#blocksHeard === heardBefore ? idleWaits + 1 : 0;
     }
   }
 
   /** Closes it. The tail is the audio that had not come out yet: on its way to this page, or no whole chunk. */
-  async takeTail(timers: Timers): Promise<MicrophoneTailSnapshot> {
-    const chunks: Int16Array[] = [];
-    this.#onChunks = (late) => void chunks.push(...late);
+  async takeTail({ now, timers }: Pick<SessionContext, 'now' | 'timers'>): Promise<MicrophoneTailSnapshot> {
+    const chunks: TailChunk[] = [];
+    let capturedAtMs = now();
+    const keep = (pcm: Int16Array) => void chunks.push({ pcm, capturedAtMs });
+    this.#onChunks = (late, ageMs) => {
+      capturedAtMs = now() - ageMs;
+      late.forEach(keep);
+    };
     try {
       await this.flush(timers);
     } finally {
       this.close();
     }
-    chunks.push(...this.#chunker.push(this.resampler.flush()));
+    this.#chunker.push(this.resampler.flush()).forEach(keep);
     const last = this.#chunker.flush(true);
-    return last.length > 0 ? { chunks: [...chunks, last], finalPartialChunkPadded: true } : { ...NO_TAIL, chunks };
+    if (last.length > 0) keep(last);
+    return { chunks, finalPartialChunkPadded: last.length > 0 };
   }
 
   #playOn({ graph, plan, mixLimiter }: OutputStages): void {

@@ -176,6 +176,16 @@ test('what waits for a busy page is heard before a silent microphone is opened a
   assert.deepEqual(rig.spoken, [1, 2]);
 });
 
+test('a dead microphone is opened again as soon on a page that is always late', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.captures[0]!.blocksBehind = 4;
+  await rig.say();
+  rig.background = [new Float32Array(1600)];
+  await rig.wait(4000);
+  assert.equal(rig.microphones.length, 2);
+  await rig.stop();
+});
+
 test('what waits for a busy page is heard although the seller has muted the microphone after it', async () => {
   const rig = await new SessionRig(QWEN).start();
   const [capture] = rig.captures;
@@ -190,6 +200,7 @@ test('what waits for a busy page is heard although the seller has muted the micr
   assert.equal(rig.microphones.length, 2);
   await rig.stop();
   assert.deepEqual(rig.spoken, [sentence]);
+  assert.deepEqual(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks'), [0], 'nothing cuts into it');
 });
 
 test('a microphone that is too loud is told once for each time that it lasts, and not for one shout', async () => {
@@ -327,7 +338,11 @@ test('what was said while the page was busy is neither lost nor taken for a gap,
   Object.assign(capture!, { pageBusy: true, blockTakesMs: 100 });
   await rig.wait(1000);
   await rig.speak(1000);
-  await rig.stop();
+  const stopped = rig.session.stop();
+  await rig.clock.advance(0);
+  // When the page goes on, its timers come before the sound.
+  rig.clock.freeze(1000);
+  await rig.until(stopped);
   assert.deepEqual(rig.spoken, [1, 2]);
   assert.equal(rig.recorded('audio.input_discontinuity').length, 0);
 });

@@ -111,9 +111,13 @@ export class MicrophoneInput {
     return { ...this.#late };
   }
 
-  /** On a busy page, the news that a microphone is lost overtakes what was said into it before. Null when all has been heard. */
+  /**
+   * On a busy page, the news that a microphone is muted overtakes what was said into it before. Null when all has been heard. Of
+   * one that was unplugged, the browser keeps nothing.
+   */
   hearRest(): Promise<void> | null {
-    return this.delayMs > LATE_SOUND_MS && this.#branch ? this.#branch.flush(this.#parts.ctx.timers) : null;
+    const mayWait = this.delayMs > LATE_SOUND_MS && !this.captureStopped;
+    return mayWait && this.#branch ? this.#branch.flush(this.#parts.ctx.timers) : null;
   }
 
   /** Closes the microphone that is open, inside this call, and opens the chosen one. A later call makes this one fail. */
@@ -153,15 +157,15 @@ export class MicrophoneInput {
   }
 
   async sealAndTakeTail(): Promise<MicrophoneTailSnapshot> {
-    const { events, timers } = this.#parts.ctx;
+    const { ctx } = this.#parts;
     const branch = this.#branch;
     this.#stopChecks();
     this.#branch = null;
     this.#close();
     try {
-      return (await branch?.takeTail(timers)) ?? NO_TAIL;
+      return (await branch?.takeTail(ctx)) ?? NO_TAIL;
     } catch {
-      events.record('audio.input_tail_flush_failed');
+      ctx.events.record('audio.input_tail_flush_failed');
       return NO_TAIL;
     }
   }

@@ -110,10 +110,11 @@ export class MicrophoneRecovery {
 
   /**
    * A provider may end each session that gets no sound, and the seller would read that the service is away. In an outage, more
-   * silence would only push out what was said.
+   * silence would only push out what was said. While the rest of the microphone's sound is heard, it would cut into a word.
    */
   #keepConnection(): void {
-    if (this.#parts.upload.allSent) this.#sendSilence(CHUNK_MS);
+    const { input, upload } = this.#parts;
+    if (!input.isOpen && upload.allSent) this.#sendSilence(CHUNK_MS);
   }
 
   #sendSilence(durationMs: number): void {

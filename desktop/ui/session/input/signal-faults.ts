@@ -8,16 +8,17 @@ const SILENCE_CHUNKS = 5;
  * costs a moment of speech. So each silence makes us wait longer in the next: after three, a whole minute.
  */
 const PATIENCE_CHUNKS = [30, 100, 300, 600] as const;
-/** The browser keeps half a minute of sound for a busy page. Where more is late in a row, it always is. */
+/** The browser keeps half a minute of sound for a busy page. */
 const MOST_WAITING_CHUNKS = 300;
+const CHUNK_MS = 100;
 
 export class SignalFaults {
   #pending = false;
   #heard = false;
   #silentChunks = 0;
   #silences = 0;
-  /** In a row. */
-  #lateChunks = 0;
+  /** So many silent chunks are heard before the microphone is opened again. Null until the silence has lasted too long. */
+  #mostSilentChunks: number | null = null;
 
   /** The microphone was opened again, and its signal has not been good since. */
   get pending(): boolean {
@@ -29,9 +30,7 @@ export class SignalFaults {
     this.#endSilence();
   }
 
-  /** Behind a `late` chunk, others wait for the page. */
-  noteChunk(silent: boolean, late: boolean): void {
-    this.#lateChunks = late ? this.#lateChunks + 1 : 0;
+  noteChunk(silent: boolean): void {
     if (silent) {
       this.#silentChunks++;
       return;
@@ -47,18 +46,21 @@ export class SignalFaults {
     return wasPending;
   }
 
-  /** Call this when the microphone's signal is dead or distorted. */
-  mayReopen(): boolean {
-    // What waits would be lost with the old opening, and the seller may have gone on speaking in it.
-    if (this.#lateChunks > 0 && this.#lateChunks <= MOST_WAITING_CHUNKS) return false;
+  /** Call this when the microphone's signal is dead or distorted. The chunk that tells of it has come so late. */
+  mayReopen(lateMs: number): boolean {
     if (this.#silentChunks === 0) return !this.#pending;
     // Until something was heard, the microphone has only just been opened.
     const silences = Math.max(this.#silences, this.#heard ? 0 : 1);
-    return this.#silentChunks >= delayForAttempt(PATIENCE_CHUNKS, silences + 1);
+    if (this.#silentChunks < delayForAttempt(PATIENCE_CHUNKS, silences + 1)) return false;
+    // What waits behind a late chunk is heard first: the seller may have gone on speaking in it.
+    const waitingChunks = Math.min(Math.floor(lateMs / CHUNK_MS), MOST_WAITING_CHUNKS);
+    this.#mostSilentChunks ??= this.#silentChunks + waitingChunks;
+    return this.#silentChunks >= this.#mostSilentChunks;
   }
 
   #endSilence(): void {
     if (this.#silentChunks >= SILENCE_CHUNKS) this.#silences++;
     this.#silentChunks = 0;
+    this.#mostSilentChunks = null;
   }
 }

@@ -27,8 +27,6 @@ interface Neighbours {
 }
 type QualityLevel = InputQualitySnapshot['level'];
 
-const CHUNK_MS = 100;
-
 export class SignalWatch {
   readonly #parts: Neighbours;
   readonly #health = new SustainedHealthMonitor();
@@ -81,8 +79,8 @@ export class SignalWatch {
   checkQuality(decision: SpeechDecision, health: ChunkHealth, capturedAtMs: number): void {
     const { ctx, ending, faults } = this.#parts;
     const quality = this.#quality.push(decision, health);
-    faults.noteChunk(health.peak === 0, ctx.now() - capturedAtMs >= CHUNK_MS);
-    this.#recoverFromSignalFault(quality);
+    faults.noteChunk(health.peak === 0);
+    this.#recoverFromSignalFault(quality, ctx.now() - capturedAtMs);
     if (!quality.ready || quality.level === this.#lastLevel) return;
     const previousLevel = this.#lastLevel;
     this.#lastLevel = quality.level;
@@ -103,11 +101,11 @@ export class SignalWatch {
     this.#lastLevel = null;
   }
 
-  #recoverFromSignalFault(quality: InputQualitySnapshot): void {
+  #recoverFromSignalFault(quality: InputQualitySnapshot, lateMs: number): void {
     const { ctx, ending, faults, onMicrophoneFault } = this.#parts;
     const { continuitySignal, reasonCode } = decideInputContinuity(quality);
     const unwanted = ending.begun || !ctx.window.facts().liveRunning;
-    if (continuitySignal !== 'background-retry' || unwanted || !faults.mayReopen()) return;
+    if (continuitySignal !== 'background-retry' || unwanted || !faults.mayReopen(lateMs)) return;
     onMicrophoneFault();
     this.#lastLevel = null;
     ctx.window.showMicrophoneStatus('收音异常，直播继续', '检测到持续信号故障；后台继续观察，恢复后自动继续识别');

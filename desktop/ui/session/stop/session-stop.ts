@@ -166,9 +166,9 @@ export class SessionStop {
     const { ctx, chunks } = this.#parts;
     if (tail.length === 0) return 0;
     let drainFailedChunks = 0;
-    for (const chunk of tail) {
+    for (const { pcm, capturedAtMs } of tail) {
       try {
-        chunks.handlePcmChunk(chunk);
+        chunks.handlePcmChunk(pcm, capturedAtMs);
       } catch {
         drainFailedChunks++;
         ctx.events.record('audio.input_tail_chunk_dropped');

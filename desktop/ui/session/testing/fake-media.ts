@@ -30,6 +30,8 @@ export class FakeCapture implements MicrophoneCapture {
   closed = false;
   /** While the page is busy, the blocks wait. */
   pageBusy = false;
+  /** So many blocks always wait: the page keeps up with the sound, but is never on time. */
+  blocksBehind = 0;
   /** How long a busy page takes for each of them when it is asked for all. */
   blockTakesMs = 0;
   /** The audio thread has stopped: nothing is captured, and no question answered. */
@@ -49,7 +51,7 @@ export class FakeCapture implements MicrophoneCapture {
 
   hear(...channels: Float32Array[]): void {
     if (!this.stuck) this.#underWay.push({ channels, atMs: this.#clock.now() });
-    if (!this.pageBusy) this.#deliver();
+    if (!this.pageBusy) this.#deliver(Math.max(0, this.#underWay.length - this.blocksBehind));
   }
 
   async flush(): Promise<void> {

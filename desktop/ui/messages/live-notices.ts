@@ -33,7 +33,7 @@ export const LIVE_NOTICES = {
     '翻译服务连不上，观众收不到新的翻译；恢复后会自动继续，并补上最近两分钟说的话。一直不恢复时，请联系客服。',
   /** The stop waits for the line, and no setting can be changed before it has ended. */
   stopWaitsForService:
-    '翻译服务连不上，还有话没传给观众；两分钟内恢复，会补上刚才说的话。等不及时，请在翻译台点“立即结束”。',
+    '翻译服务连不上，还有话没传给观众；两分钟内恢复，会补上刚才说的话。等不及时，请点翻译台上的红色圆形按钮，立即结束。',
   voiceNotConnectedAtStart: '连不上译音服务，翻译没有开始。请检查网络、VPN 和电脑时间后重新开始；仍失败时请联系客服。',
   microphoneMissing: '没找到实体麦克风，请插好麦克风后重新检测。',
   microphoneLost:

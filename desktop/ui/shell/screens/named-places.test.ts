@@ -42,9 +42,6 @@ const namesOn = (page: Page) =>
 test('each place that a message names stands on a screen', async (t) => {
   const { page, button, show } = await openShell(t, LIVE);
   const names = await namesOn(page);
-  await show(changed(LIVE, { phase: 'stopping', session: { draining: true } }));
-  // What the round button does while a stop waits stands below it.
-  names.push((await page.locator('.tf-primary-hint').innerText()).replace('点击', ''));
   await show(changed(IDLE, { service: { source: 'byok' } }));
   names.push(...(await namesOn(page)));
   await button('设置').click();

@@ -33,8 +33,12 @@ test('the disk is full: at a save, in mid-sale, at a start, at the next sale, an
   disk.fill();
   await shell.press('设置');
   await shell.press('专用词');
+  // The browser still deletes journals of its own, and the save would fit into their place.
+  const refilling = setInterval(disk.fill, 50);
+  t.after(() => clearInterval(refilling));
   await seller.main.getByRole('checkbox', { name: '内置带货常用说法' }).click();
   await shell.sees('磁盘空间不足，这次操作没有完成', 'disk-full-at-save');
+  clearInterval(refilling);
   await shell.press('返回');
   disk.free();
 

@@ -132,6 +132,15 @@ test('a problem report is among the tickets, also when they were read before it 
   assert.match(await call('sendReport'), /可在“联系客服”中查看处理进度/);
   await call('openHelp');
   await has('#membership-ticket-list', '问题报告');
+
+  // What remains of 1920 x 1080 at 150 % and at 125 %: in mid-sale, the subtitles' frame lies on the dialog's end.
+  for (const height of [633, 777]) {
+    await page.setViewportSize({ width: 1264, height });
+    const last = page.getByRole('button', { name: '查看工单' });
+    await last.evaluate((it) => it.closest('.tf-dialog-content')!.scrollTo(0, 2000));
+    const box = (await last.boundingBox())!;
+    assert.ok(box.y + box.height < height - 104, `${box.y + box.height} of ${height}`);
+  }
 });
 
 test('the routing dialog gives the focus back also when another output has built the screen anew', async (t) => {

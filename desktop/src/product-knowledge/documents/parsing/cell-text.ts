@@ -7,13 +7,13 @@ const SCIENTIFIC = /^-?\d(\.\d+)?E\+\d+$/;
 const POINT_AS_TEXT = /[0#](?:[!\\]\.|"\.")[0#]/;
 
 /**
- * A format may name its language, "[$-804]0.00", which is no currency: the library would show a price in dollars. Dates
- * it shows right, and only while it reads the file does it know from which year they count.
+ * A format may name its language, "[$-804]0.00" or "[$-zh-CN]0.00", which is no currency: the library would show a price in
+ * dollars. Dates it shows right, and only while it reads the file does it know from which year they count.
  */
 function withoutLanguage(cell: CellObject): CellObject {
   const format = String(cell.z);
   if (!format.includes('[$-') || SSF.is_date(format)) return cell;
-  return { ...cell, w: undefined, z: format.replace(/\[\$-\w+\]/g, '') };
+  return { ...cell, w: undefined, z: format.replace(/\[\$-[^\]]*\]/g, '') };
 }
 
 /**

@@ -159,6 +159,7 @@ test('dates and prices read as Chinese Excel shows them', () => {
     ['0!.0,"万"', 12345, '12345'],
     ['0"元"', 199, '199元'],
     ['[$-804]0.00', 59.9, '59.90'],
+    ['[$-zh-CN]0.00', 59.9, '59.90'],
   ] as const;
   assert.deepEqual(
     firstRowOf(workbookOfRows([cells.map(([z, v]) => ({ t: 'n', v, z }))])),

@@ -3,7 +3,9 @@ import { errorMessage } from '../../shared/errors.ts';
 import type { ChatProblem } from '../../shared/public-chat/public-chat-status.ts';
 import { isKeyRefusal } from '../json-exchange.ts';
 
-type Key = 'relay' | 'login' | 'translation';
+/** What the seller misses most comes first: a refused login stops only the replies. */
+const KEYS = ['relay', 'translation', 'login'] as const;
+type Key = (typeof KEYS)[number];
 
 export class KeyVerdicts {
   readonly #refusals = new Map<Key, string>();
@@ -30,10 +32,9 @@ export class KeyVerdicts {
 
   /** Null unless a key was refused. */
   problem(): ChatProblem | null {
-    const [refusal] = this.#refusals;
-    if (!refusal) return null;
-    const [key, text] = refusal;
-    return { text, area: key === 'translation' ? 'chat-translation' : 'public-chat' };
+    const key = KEYS.find((one) => this.#refusals.has(one));
+    if (!key) return null;
+    return { text: this.#refusals.get(key)!, area: key === 'translation' ? 'chat-translation' : 'public-chat' };
   }
 
   forget(): void {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { until } from '../../base/testing/until.ts';
+import { CHAT_UNPAID } from '../../shared/public-chat/public-chat-status.ts';
 import { chatRig } from '../testing/chat-rig.ts';
 
 test('a repeated comment is shown once, and a reused id hides no other comment', async (t) => {
@@ -229,6 +230,18 @@ test('what fails after the chat has given up does not hide why', async (t) => {
   clock.tick(10_000);
   assert.match((await until(() => details('translation')[0])).translationState, /failed/);
   assert.match(service.snapshot().lastError, /^公屏连接鉴权失败/);
+});
+
+test('an unpaid translation is told also when the login was refused before', async (t) => {
+  const { service, relay, model, details, connect, hear } = await chatRig(t);
+  await connect();
+  relay.httpFaults.push(401);
+  await hear('how much');
+  await until(() => details('reply').length);
+  assert.match(service.snapshot().problem!.text, /请重新登录/);
+  model.faults.push('arrears');
+  await hear('hello');
+  assert.equal(service.snapshot().problem!.text, CHAT_UNPAID);
 });
 
 test('a pause holds back a reply that is still being prepared, but one on the wire is told and counted', async (t) => {

@@ -1,6 +1,7 @@
 // What the seller must know of the chat during a sale: what is wrong, what still works, and the way out.
 import {
   CHAT_UNPAID,
+  type ChatProblem,
   type PublicChatStatus,
   type PublicChatTranslationUsage,
 } from '../../../src/shared/public-chat/public-chat-status.ts';
@@ -21,6 +22,8 @@ const NEAR_THE_LIMIT = 0.9;
 const AFTER_A_RESTART = '处理好后（可请客服协助），结束翻译并重新开始，公屏就会恢复；语音翻译不受影响。';
 /** The stream is looked for once a minute, so a seller who has just gone live must not end a sale that is in order. */
 const NOT_FOUND = '如果开播两分钟后仍未接入，请结束翻译，核对设置里的 TikTok 号。';
+/** In mid-sale, only the login that posts the replies can be what the chat's own settings lack. */
+const ONLY_THE_REPLIES = '评论照常翻译，只是发不出回复；可以等这场结束后再更新（可请客服协助）。';
 /** The speech is often translated on the same account, so nothing is promised about it. */
 const AFTER_A_TOP_UP = '充好后，公屏翻译会自动恢复。';
 /** Refused translations count too. Once the budget is used up, none is asked for that could show that he has paid. */
@@ -44,7 +47,8 @@ function budgetNotice(used: number): ChatNotice | null {
   return used >= NEAR_THE_LIMIT ? warning(`本场公屏翻译额度快用完了。用完后，${AT_THE_LIMIT}`) : null;
 }
 
-function problemNotice(text: string, used: number): ChatNotice {
+function problemNotice({ text, area }: ChatProblem, used: number): ChatNotice {
+  if (area === 'public-chat') return budgetNotice(used) ?? warning(`${text}。${ONLY_THE_REPLIES}`);
   if (text !== CHAT_UNPAID) return warning(`${text}。${AFTER_A_RESTART}`);
   return warning(`${text}。${used >= 1 ? AFTER_A_TOP_UP_AT_THE_LIMIT : AFTER_A_TOP_UP}`);
 }
@@ -65,7 +69,7 @@ export function chatNotice(facts: NoticeFacts): ChatNotice | null {
       return { tone: 'info', text: lastConnectedAt ? lastError : `${lastError}。${NOT_FOUND}` };
     case 'connected': {
       const used = usedPart(translationUsage);
-      return problem ? problemNotice(problem.text, used) : budgetNotice(used);
+      return problem ? problemNotice(problem, used) : budgetNotice(used);
     }
     default:
       return null;

@@ -89,6 +89,7 @@ const WAY_BACK = '处理好后（可请客服协助），结束翻译并重新�
 const WITHOUT_BUDGET = '没翻译过的评论只显示原文，也不再回复外语评论。语音翻译不受影响；重新开始一场后，额度重新计算。';
 const problem = { text: '密钥被拒绝', area: 'chat-translation' } as const;
 const unpaid = { ...problem, text: CHAT_UNPAID };
+const loggedOut = { text: '登录过期', area: 'public-chat' } as const;
 const usage = (difference: Partial<StatusFacts['translationUsage']>) => ({
   translationUsage: { ...CONNECTED.translationUsage, ...difference },
 });
@@ -102,6 +103,12 @@ const statuses: [difference: Partial<StatusFacts>, text: string, state: string |
   [{ connectionState: 'error', lastError: '密钥无效。' }, `密钥无效。${WAY_BACK}`, 'error'],
   [{ connectionState: 'error', lastError: 'CONSENT_REQUIRED' }, `请先阅读并完成该功能的单独同意。${WAY_BACK}`, 'error'],
   [{ receivedCount: 1, problem }, `密钥被拒绝。${WAY_BACK}`, 'error'],
+  [{ problem: loggedOut }, '登录过期。评论照常翻译，只是发不出回复；可以等这场结束后再更新（可请客服协助）。', 'error'],
+  [
+    { problem: loggedOut, ...usage({ sessionRequestCount: 1000 }) },
+    `本场公屏翻译额度已用完：${WITHOUT_BUDGET}`,
+    'error',
+  ],
   [{ problem: unpaid }, `${CHAT_UNPAID}。充好后，公屏翻译会自动恢复。`, 'error'],
   [
     { problem: unpaid, ...usage({ sessionRequestCount: 1000 }) },

@@ -37,9 +37,9 @@ export function createSessionParts(ctx: SessionContext) {
   const ending = new SessionEnding();
   const gate = new OutputGate(ctx.timers);
   const input = new InputStopLifecycle();
-  const echo = new EchoGuard(ctx);
   const latencies = new FirstLatencies(ctx);
   const link = new ProviderLink({ ctx, gate });
+  const echo = new EchoGuard(ctx, link);
   const output = new AudioOutput({ ctx, ending });
   const progress = new TranslationProgress({ ctx, gate, link, output });
   const subtitles = new SubtitleOutput({ ctx, gate, link, progress });

@@ -56,6 +56,10 @@ export class RoomEchoSearch {
     this.#lastDelayMs = lastDelayMs;
   }
 
+  get playedUntilMs(): number {
+    return this.#playedUntilMs;
+  }
+
   /** Call it when the samples are scheduled: they play when those before them have ended. */
   rememberPlayback(samples: Int16Array, nowMs: number): void {
     const startMs = Math.max(nowMs, this.#playedUntilMs);

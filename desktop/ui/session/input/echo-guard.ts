@@ -10,6 +10,7 @@ import {
 import { RoomEchoSearch } from '../../audio/microphone/room-echo.ts';
 import { StreamingResampler } from '../../audio/microphone/streaming-resampler.ts';
 import { MICROPHONE_SAMPLE_RATE, pcm16ToFloat } from '../../audio/pcm16.ts';
+import type { ProviderLink } from '../connection/provider-link.ts';
 import { areHeadphones } from '../devices/output-names.ts';
 import type { SessionContext } from '../session-context.ts';
 
@@ -19,6 +20,11 @@ const STREAM_DELAYS_MS = [1000, 19_000] as const;
 const LEAK_DEPTH_DB = 24;
 /** Of a very quiet microphone, and of a usual one. What is louder may be a hair dryer on show. */
 const LOUDEST_SYLLABLES_DB = [-40, -14] as const;
+/**
+ * The notice about the AI plays before the seller's first word, when it is unknown how loud he is. Only what is louder than this
+ * then proves that the headphones are loudspeakers.
+ */
+const LOUD_NOTICE_DB = -44;
 /** How they follow a chunk that is louder, and one that is not. */
 const STEPS_DB = [2, -0.1] as const;
 const SILENT_CHUNK = new Int16Array(1);
@@ -28,6 +34,7 @@ export class EchoGuard {
   readonly throughHeadphones: boolean;
   /** No echo canceller works on what the microphone delivers. */
   isEchoLeftIn = false;
+  readonly #link: Pick<ProviderLink, 'everReady'>;
   readonly #now: () => number;
   readonly #monitor: PlaybackEchoMonitor;
   readonly #room = new RoomEchoSearch();
@@ -37,8 +44,10 @@ export class EchoGuard {
   #microphoneLabel = '';
   #loudestDb: number = LOUDEST_SYLLABLES_DB[0];
   #isFaint = false;
+  #noticeEndsAtMs = -Infinity;
 
-  constructor({ now, window }: SessionContext) {
+  constructor({ now, window }: SessionContext, link: Pick<ProviderLink, 'everReady'>) {
+    this.#link = link;
     this.throughHeadphones = areHeadphones(window.usedOutputLabel());
     this.#now = now;
     this.#monitor = new PlaybackEchoMonitor({ now });
@@ -53,6 +62,7 @@ export class EchoGuard {
   rememberPlaybackForLoopback(pcm: Int16Array, sampleRate: number): void {
     const samples = this.#atMicrophoneRate(pcm, sampleRate);
     for (const search of [this.#room, this.#stream]) search.rememberPlayback(samples, this.#now());
+    if (!this.#link.everReady) this.#noticeEndsAtMs = this.#room.playedUntilMs;
     for (const chunk of this.#chunker.push(samples)) this.#monitor.rememberPlayback(chunk);
   }
 
@@ -76,7 +86,9 @@ export class EchoGuard {
 
   /** Silence no chunk for this: the seller may be speaking in it, too. */
   hearsRoom(chunk: Int16Array, capturedAtMs: number): boolean {
-    return this.#room.hearsPlayback(this.#isFaint ? SILENT_CHUNK : chunk, capturedAtMs);
+    const isNotice = this.throughHeadphones && capturedAtMs < this.#noticeEndsAtMs + STREAM_DELAYS_MS[0];
+    const isFaint = this.#isFaint || (isNotice && rmsDbfs(chunk) < LOUD_NOTICE_DB);
+    return this.#room.hearsPlayback(isFaint ? SILENT_CHUNK : chunk, capturedAtMs);
   }
 
   /** No echo canceller removes what comes back so late. */

@@ -502,6 +502,25 @@ for (const [what, sound, isSilenced] of [
     assert.equal(Number(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks')[0]) > 20, isSilenced);
   });
 
+for (const [what, level, isFound] of [
+  ['leaks out of headphones', 0.005, false],
+  ['comes from loudspeakers in their socket', 0.02, true],
+] as const)
+  test(`the echo canceller ${isFound ? 'comes' : 'stays out'} when the notice before the first word ${what}`, async () => {
+    const rig = new SessionRig({ ...VOLCENGINE, outputDeviceId: 'phones' }, { aiOpeningText: 'This is an AI.' });
+    rig.outputLabel = '耳机 (USB Audio)';
+    rig.provider.separateVoiceMs = 3000;
+    rig.background = [new Float32Array(1600).fill(level)];
+    await rig.until(rig.begin());
+    // Some headphones play late, and a busy page hears late.
+    await rig.wait(500);
+    const plain = rig.microphones[1]!;
+    assert.equal(plain.stopped, isFound);
+    assert.equal(rig.messages.includes(LIVE_NOTICES.voicePastHeadphones), isFound);
+    rig.background = ROOM;
+    await rig.stop();
+  });
+
 for (const [what, label, isSilenced] of [
   ['a lost microphone comes back, and the provider hears nothing faint', 'Studio microphone', true],
   ['another microphone takes over, and the provider hears it however quiet it is', 'Laptop microphone', false],

@@ -252,7 +252,9 @@ test('a page reaches the address that the rules allow and no other', async (t) =
     "the main window's microphone": [microphone, 'NotAllowedError'],
   });
   assert.equal(stranger.visits.count, 0);
-  assert.deepEqual(blocked, [
+  // Now and then the browser asks for an address of its own.
+  const ofPage = blocked.filter((address) => new URL(address).host === stranger.host);
+  assert.deepEqual(ofPage, [
     `http://${stranger.host}/path`,
     `ws://${stranger.host}/`,
     `wss://${stranger.host}/`,

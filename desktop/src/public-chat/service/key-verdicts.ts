@@ -1,4 +1,4 @@
-// Remembers which of the chat's keys was refused last, also between two streams, so that the seller hears of it in time.
+// Remembers which of the chat's keys are refused, also between two streams, so that the seller hears of it in time.
 import { errorMessage } from '../../shared/errors.ts';
 import type { ChatProblem } from '../../shared/public-chat/public-chat-status.ts';
 import { isKeyRefusal } from '../json-exchange.ts';

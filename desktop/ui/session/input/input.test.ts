@@ -502,13 +502,14 @@ for (const [what, sound, isSilenced] of [
     assert.equal(Number(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks')[0]) > 20, isSilenced);
   });
 
-for (const [what, level, isFound] of [
-  ['leaks out of headphones', 0.005, false],
-  ['comes from loudspeakers in their socket', 0.02, true],
+for (const [what, label, level, isFound] of [
+  ['leaks out of headphones', '耳机 (USB Audio)', 0.005, false],
+  ['comes from loudspeakers in their socket', '耳机 (USB Audio)', 0.02, true],
+  ['comes softly from a monitor', 'DELL U2720Q (NVIDIA High Definition Audio)', 0.005, true],
 ] as const)
   test(`the echo canceller ${isFound ? 'comes' : 'stays out'} when the notice before the first word ${what}`, async () => {
     const rig = new SessionRig({ ...VOLCENGINE, outputDeviceId: 'phones' }, { aiOpeningText: 'This is an AI.' });
-    rig.outputLabel = '耳机 (USB Audio)';
+    rig.outputLabel = label;
     rig.provider.separateVoiceMs = 3000;
     rig.background = [new Float32Array(1600).fill(level)];
     await rig.until(rig.begin());
@@ -516,7 +517,10 @@ for (const [what, level, isFound] of [
     await rig.wait(500);
     const plain = rig.microphones[1]!;
     assert.equal(plain.stopped, isFound);
-    assert.equal(rig.messages.includes(LIVE_NOTICES.voicePastHeadphones), isFound);
+    assert.equal(
+      rig.messages.some((text) => text.startsWith('麦克风听到了译音')),
+      isFound,
+    );
     rig.background = ROOM;
     await rig.stop();
   });

@@ -248,14 +248,14 @@ test('a preview that could not be played fails with a sentence for the seller', 
   assert.match(userMessage(failure), /^试听没有完成/);
 });
 
-test('a preview on a virtual cable says why the seller does not hear it', async (t) => {
+test('a preview on a virtual cable says that a live audience hears it, and the seller does not', async (t) => {
   const { parts, call, snapshot } = await openWindow(t, { answers: { nativeVoiceSample: () => new Uint8Array(8) } });
   await parts.evaluate(({ state }) => {
     document.querySelector<HTMLSelectElement>('#output-select')!.add(new Option('CABLE Input', 'cable'));
     state.settings.patch({ outputDeviceId: 'cable' });
   });
   await call('previewVoice').catch(() => {});
-  assert.match((await snapshot()).notice, /^试听的声音进了虚拟声卡/);
+  assert.match((await snapshot()).notice, /^试听的声音进了虚拟声卡，你自己听不到.*观众会听到/);
 });
 
 test('the public chat is switched on only with its consent, and never with automatic replies', async (t) => {

@@ -20,11 +20,8 @@ const STREAM_DELAYS_MS = [1000, 19_000] as const;
 const LEAK_DEPTH_DB = 24;
 /** Of a very quiet microphone, and of a usual one. What is louder may be a hair dryer on show. */
 const LOUDEST_SYLLABLES_DB = [-40, -14] as const;
-/**
- * The notice about the AI plays before the seller's first word, when it is unknown how loud he is. Only what is louder than this
- * then proves that the headphones are loudspeakers.
- */
-const LOUD_NOTICE_DB = -44;
+/** The same while the notice about the AI plays: that is before the seller's first word, when it is unknown how loud he is. */
+const LOUDEST_LEAK_OF_NOTICE_DB = -44;
 /** How they follow a chunk that is louder, and one that is not. */
 const STEPS_DB = [2, -0.1] as const;
 const SILENT_CHUNK = new Int16Array(1);
@@ -77,7 +74,9 @@ export class EchoGuard {
   isLeak(chunk: Int16Array, capturedAtMs: number): boolean {
     const levelDb = rmsDbfs(chunk);
     const wasFaint = this.#isFaint;
-    this.#isFaint = this.throughHeadphones && this.isEchoLeftIn && levelDb < this.#loudestDb - LEAK_DEPTH_DB;
+    const isNotice = capturedAtMs < this.#noticeEndsAtMs + STREAM_DELAYS_MS[0];
+    const loudestLeakDb = isNotice ? LOUDEST_LEAK_OF_NOTICE_DB : this.#loudestDb - LEAK_DEPTH_DB;
+    this.#isFaint = this.throughHeadphones && this.isEchoLeftIn && levelDb < loudestLeakDb;
     if (wasFaint && this.#isFaint && this.#room.isPlayedBefore(capturedAtMs)) return true;
     const stepDb = STEPS_DB[levelDb > this.#loudestDb ? 0 : 1];
     if (levelDb > AUDIBLE_ECHO_DB) this.#loudestDb = Math.min(LOUDEST_SYLLABLES_DB[1], this.#loudestDb + stepDb);
@@ -86,9 +85,7 @@ export class EchoGuard {
 
   /** Silence no chunk for this: the seller may be speaking in it, too. */
   hearsRoom(chunk: Int16Array, capturedAtMs: number): boolean {
-    const isNotice = this.throughHeadphones && capturedAtMs < this.#noticeEndsAtMs + STREAM_DELAYS_MS[0];
-    const isFaint = this.#isFaint || (isNotice && rmsDbfs(chunk) < LOUD_NOTICE_DB);
-    return this.#room.hearsPlayback(isFaint ? SILENT_CHUNK : chunk, capturedAtMs);
+    return this.#room.hearsPlayback(this.#isFaint ? SILENT_CHUNK : chunk, capturedAtMs);
   }
 
   /** No echo canceller removes what comes back so late. */

@@ -22,6 +22,8 @@ const LEAK_DEPTH_DB = 24;
 const LOUDEST_SYLLABLES_DB = [-40, -14] as const;
 /** The same while the notice about the AI plays: that is before the seller's first word, when it is unknown how loud he is. */
 const LOUDEST_LEAK_OF_NOTICE_DB = -44;
+/** Into a quiet microphone, a seller's loudest syllables are hardly louder than that. For so long after one, he may go on softly. */
+const SOFT_SPEECH_MS = 1000;
 /** How they follow a chunk that is louder, and one that is not. */
 const STEPS_DB = [2, -0.1] as const;
 const SILENT_CHUNK = new Int16Array(1);
@@ -41,6 +43,7 @@ export class EchoGuard {
   #microphoneLabel = '';
   #loudestDb: number = LOUDEST_SYLLABLES_DB[0];
   #isFaint = false;
+  #heardAtMs = -Infinity;
   #noticeEndsAtMs = -Infinity;
 
   constructor({ now, window }: SessionContext, link: Pick<ProviderLink, 'everReady'>) {
@@ -75,9 +78,12 @@ export class EchoGuard {
     const levelDb = rmsDbfs(chunk);
     const wasFaint = this.#isFaint;
     const isNotice = capturedAtMs < this.#noticeEndsAtMs + STREAM_DELAYS_MS[0];
-    const loudestLeakDb = isNotice ? LOUDEST_LEAK_OF_NOTICE_DB : this.#loudestDb - LEAK_DEPTH_DB;
+    const usualLeakDb = this.#loudestDb - LEAK_DEPTH_DB;
+    const loudestLeakDb = isNotice ? LOUDEST_LEAK_OF_NOTICE_DB : usualLeakDb;
     this.#isFaint = this.throughHeadphones && this.isEchoLeftIn && levelDb < loudestLeakDb;
-    if (wasFaint && this.#isFaint && this.#room.isPlayedBefore(capturedAtMs)) return true;
+    if (levelDb >= LOUDEST_LEAK_OF_NOTICE_DB) this.#heardAtMs = capturedAtMs;
+    const mayBeSpeech = levelDb >= usualLeakDb && capturedAtMs <= this.#heardAtMs + SOFT_SPEECH_MS;
+    if (wasFaint && this.#isFaint && !mayBeSpeech && this.#room.isPlayedBefore(capturedAtMs)) return true;
     const stepDb = STEPS_DB[levelDb > this.#loudestDb ? 0 : 1];
     if (levelDb > AUDIBLE_ECHO_DB) this.#loudestDb = Math.min(LOUDEST_SYLLABLES_DB[1], this.#loudestDb + stepDb);
     return false;

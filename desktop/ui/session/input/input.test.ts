@@ -525,27 +525,36 @@ for (const [what, label, level, isFound] of [
     await rig.stop();
   });
 
-test('the provider hears nothing of the notice that leaks out of headphones before the first word', async () => {
-  const rig = new SessionRig({ ...VOLCENGINE, outputDeviceId: 'phones' }, { aiOpeningText: 'This is an AI.' });
-  rig.outputLabel = '耳机 (USB Audio)';
-  rig.provider.separateVoiceMs = 3000;
-  const leak = chunksOf(vowel(-48), 20).map((chunk) => pcm16ToFloat(chunk));
-  rig.prepareGraph = () => rig.clock.setTimer(() => (rig.background = leak), 500);
-  const heard: boolean[] = [];
-  rig.provider.answerHandshake = (socket) => {
-    const send = socket.send.bind(socket);
-    socket.send = (frame) => {
-      heard.push(decodeBase64Pcm16(JSON.parse(frame).audio ?? '').some((sample) => Math.abs(sample) > 100));
-      send(frame);
+for (const [what, levels, heard] of [
+  ['nothing of the notice that leaks out of headphones before the first word', [-48], /^0{20,}$/],
+  [
+    'also the soft syllables that are said over the notice into a quiet microphone',
+    [-38, -47, -50, -48, -52],
+    /^0+1{20,}0+$/,
+  ],
+] as const)
+  test(`the provider hears ${what}`, async () => {
+    const rig = new SessionRig({ ...VOLCENGINE, outputDeviceId: 'phones' }, { aiOpeningText: 'This is an AI.' });
+    rig.outputLabel = '耳机 (USB Audio)';
+    rig.provider.separateVoiceMs = 3000;
+    const sound = levels.map((level) => pcm16ToFloat(chunksOf(vowel(level), 1)[0]!));
+    rig.prepareGraph = () => rig.clock.setTimer(() => (rig.background = sound), 500);
+    let sounds = '';
+    rig.provider.answerHandshake = (socket) => {
+      const send = socket.send.bind(socket);
+      socket.send = (frame) => {
+        const samples = decodeBase64Pcm16(JSON.parse(frame).audio ?? '');
+        sounds += samples.some((sample) => Math.abs(sample) > 100) ? '1' : '0';
+        send(frame);
+      };
+      socket.receive({ type: 'session.started' });
     };
-    socket.receive({ type: 'session.started' });
-  };
-  await rig.until(rig.begin());
-  rig.background = ROOM;
-  await rig.wait(500);
-  assert.deepEqual([heard.length > 20, heard.includes(true)], [true, false]);
-  await rig.stop();
-});
+    await rig.until(rig.begin());
+    rig.background = ROOM;
+    await rig.wait(500);
+    assert.match(sounds, heard);
+    await rig.stop();
+  });
 
 for (const [what, label, isSilenced] of [
   ['a lost microphone comes back, and the provider hears nothing faint', 'Studio microphone', true],

@@ -16,6 +16,9 @@ export interface Pages {
   takeProblems(): string[];
 }
 
+/** The browser complains so when a page is reloaded right after its load, before the host has it count as touched. */
+const UNTOUCHED = "Blocked attempt to show a 'beforeunload' confirmation panel";
+
 /** A click that closes its own window may be cut short by that. */
 export async function pressClosingButton(page: Page, label: string): Promise<void> {
   const closed = new Promise((done) => page.once('close', done));
@@ -37,7 +40,8 @@ export function watchPages(endpoints: () => readonly string[]): Pages {
     const noteError = (error: Error) => problems.push(`${page.url()}: ${error.stack || error.message}`);
     // The browser reports a refusal by any of its policies as an error on the console.
     const noteMessage = (message: ConsoleMessage) => {
-      if (message.type() === 'error') problems.push(`${page.url()}: ${message.text()}`);
+      if (message.type() === 'error' && !message.text().startsWith(UNTOUCHED))
+        problems.push(`${page.url()}: ${message.text()}`);
     };
     page.on('pageerror', noteError).on('console', noteMessage);
     // What happened before the page was found. A window may close before it answers.

@@ -1,13 +1,16 @@
 // Cuts a stream into chunks of one length.
 import { MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
 
+/** Of the microphone's sound, wherever it is judged and sent. */
+export const CHUNK_MS = 100;
+
 export class PcmChunker {
   readonly chunkSamples: number;
   /** Filled in place: a new array for each of the microphone's blocks costs more than the copying. */
   readonly #pending: Int16Array;
   #filled = 0;
 
-  constructor(sampleRate = MICROPHONE_SAMPLE_RATE, chunkMs = 100) {
+  constructor(sampleRate = MICROPHONE_SAMPLE_RATE, chunkMs = CHUNK_MS) {
     this.chunkSamples = (sampleRate * chunkMs) / 1000;
     if (!Number.isInteger(this.chunkSamples) || this.chunkSamples <= 0)
       throw new Error('PCM chunk duration must resolve to a positive whole sample count');

@@ -3,12 +3,12 @@
 import { slidingDotProducts } from '../dot-products.ts';
 import { MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
 import { rmsDbfs } from './chunk-health.ts';
+import { CHUNK_MS } from './pcm-chunker.ts';
 import { AUDIBLE_ECHO_DB } from './playback-echo.ts';
 
 /** Only every fourth sample is compared; speech loses nothing by it. */
 const SAMPLE_STEP = 4;
 const COMPARED_PER_MS = MICROPHONE_SAMPLE_RATE / SAMPLE_STEP / 1000;
-const CHUNK_MS = 100;
 /** Streaming software that plays a cable aloud adds some hundred milliseconds to those of the devices. */
 const LONGEST_DELAY_MS = 1000;
 /** What was played within this time may be heard in one chunk. */

@@ -20,9 +20,9 @@ const STREAM_DELAYS_MS = [1000, 19_000] as const;
 const LEAK_DEPTH_DB = 24;
 /** Of a very quiet microphone, and of a usual one. What is louder may be a hair dryer on show. */
 const LOUDEST_SYLLABLES_DB = [-40, -14] as const;
-/** The same while the notice about the AI plays: that is before the seller's first word, when it is unknown how loud he is. */
+/** What leaks of the notice about the AI is quieter. It plays before the seller's first word, so nobody knows how loud he is. */
 const LOUDEST_LEAK_OF_NOTICE_DB = -44;
-/** Into a quiet microphone, a seller's loudest syllables are hardly louder than that. For so long after one, he may go on softly. */
+/** Into a quiet microphone, his loudest syllables are hardly louder than that. For so long after one, he may go on softly. */
 const SOFT_SPEECH_MS = 1000;
 /** How they follow a chunk that is louder, and one that is not. */
 const STEPS_DB = [2, -0.1] as const;
@@ -77,6 +77,7 @@ export class EchoGuard {
   isLeak(chunk: Int16Array, capturedAtMs: number): boolean {
     const levelDb = rmsDbfs(chunk);
     const wasFaint = this.#isFaint;
+    // What comes later is no echo in the room.
     const isNotice = capturedAtMs < this.#noticeEndsAtMs + STREAM_DELAYS_MS[0];
     const usualLeakDb = this.#loudestDb - LEAK_DEPTH_DB;
     const loudestLeakDb = isNotice ? LOUDEST_LEAK_OF_NOTICE_DB : usualLeakDb;

@@ -1,6 +1,7 @@
 // Opens the microphone again after it was unplugged, muted or went dead, or when no sound comes any more for whatever
 // reason. The session goes on whether or not that works.
 import { SingleFlight, withDeadline } from '../../../src/shared/async.ts';
+import { CHUNK_MS } from '../../audio/microphone/pcm-chunker.ts';
 import { MICROPHONE_SAMPLE_RATE } from '../../audio/pcm16.ts';
 import { readStringField } from '../../messages/user-message.ts';
 import type { StandingFault } from '../../state/records/running-session.ts';
@@ -18,7 +19,6 @@ const RETRY_DELAY_MS = 1000;
 /** The log counts only these, and the time from one to the next: all of them would only fill it. */
 const RECORDED_ATTEMPTS = [1, 2, 5];
 const ATTEMPT_LIMIT_MS = 10_000;
-const CHUNK_MS = 100;
 const SILENT_CHUNK = new Int16Array((CHUNK_MS * MICROPHONE_SAMPLE_RATE) / 1000);
 /** So rarely, because a provider that is behind has to hear all of it before the next sentence. */
 const SILENCE_INTERVAL_MS = 1000;

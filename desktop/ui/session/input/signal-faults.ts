@@ -1,4 +1,5 @@
 // Remembers, from one opening of the microphone to the next, whether opening it again may mend its signal.
+import { CHUNK_MS } from '../../audio/microphone/pcm-chunker.ts';
 import { delayForAttempt } from '../session-policy.ts';
 
 /** So much exact silence is a fault. A sound microphone gives some when it has just been opened, but less. */
@@ -10,7 +11,6 @@ const SILENCE_CHUNKS = 5;
 const PATIENCE_CHUNKS = [30, 100, 300, 600] as const;
 /** The browser keeps half a minute of sound for a busy page. */
 const MOST_WAITING_CHUNKS = 300;
-const CHUNK_MS = 100;
 
 export class SignalFaults {
   #pending = false;

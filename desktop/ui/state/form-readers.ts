@@ -13,6 +13,9 @@ export function selectedOutputLabel({ output }: Pick<UiElements, 'output'>): str
   return output.selectedOptions[0]?.textContent.trim() || '系统默认输出';
 }
 
+/** Without a choice the voice follows the system, whose device has its name only under this id. */
+export const usedOutputId = (chosenId: string) => chosenId || 'default';
+
 /** Empty while no such output is listed. */
 export function outputNameOf(id: string, { output }: Pick<UiElements, 'output'>): string {
   return readSelectOptions(output).find((one) => one.id === id)?.label ?? '';

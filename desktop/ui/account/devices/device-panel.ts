@@ -3,7 +3,7 @@ import { on } from '../../dom/listeners.ts';
 import { shellElement } from '../../dom/shell-element.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
-import { outputNameOf, readSelectOptions } from '../../state/form-readers.ts';
+import { outputNameOf, readSelectOptions, usedOutputId } from '../../state/form-readers.ts';
 import { writeMessage } from '../../state/message-line.ts';
 import type { PageContext } from '../../state/records/account-record.ts';
 import type { SettingsPanelPorts, SettingsPanels } from '../settings-panel-types.ts';
@@ -31,8 +31,7 @@ export function createDevicePanel(ports: Ports, calls: Neighbours) {
   const routingState = elements.audioRoutingRoot.appendChild(shellElement('p', 'tf-message'));
 
   const selectedOutput = () => settings.currentSettings?.outputDeviceId ?? elements.output.value;
-  /** Without a choice the voice follows the system, whose device has its name only under this id. */
-  const usedOutput = () => selectedOutput() || 'default';
+  const usedOutput = () => usedOutputId(selectedOutput());
   const outputLabelOf = (id: string) => outputNameOf(id, elements);
 
   function renderAudioRoutingState(): void {

@@ -1,5 +1,5 @@
 // Makes a session object, and joins its window port to the state and the panels.
-import { outputNameOf, selectedOutputLabel } from '../../state/form-readers.ts';
+import { outputNameOf, selectedOutputLabel, usedOutputId } from '../../state/form-readers.ts';
 import { LiveTranslationSession } from '../live-translation-session.ts';
 import { remindSpeechRisk } from '../sentences/speech-risk.ts';
 import type { HostedSessionView, SessionWindow, WindowFacts } from '../session-ports.ts';
@@ -35,8 +35,7 @@ function sessionWindow(ctx: ControlContext, openingPlayedSessions: Set<string>):
     facts,
     selectedMicrophoneLabel: () => elements.microphone.selectedOptions[0]?.textContent.trim() ?? '',
     selectedOutputLabel: () => selectedOutputLabel(elements),
-    // Without a choice the voice follows the system, whose device has its name only under this id.
-    usedOutputLabel: () => outputNameOf(settings.loaded.outputDeviceId || 'default', elements),
+    usedOutputLabel: () => outputNameOf(usedOutputId(settings.loaded.outputDeviceId), elements),
 
     showWorkbenchMessage(text, tone) {
       if (tone === 'error') messages.showWorkbenchMessage(text, tone);

@@ -69,18 +69,21 @@ export class CaptureBranch {
     for (const stage of this.#mixedStages) stage.disconnect();
   }
 
-  /** Settles when all that was captured before this call has been passed on. A busy page gets it late. */
-  async flush(timers: Timers): Promise<void> {
+  /** Settles when all that was captured before this call has been passed on, or is wanted no more. A busy page gets it late. */
+  async flush(timers: Timers, isWanted = () => true): Promise<void> {
     const flushed = this.#capture.flush().then(() => true);
     for (let waits = 0, idleWaits = 0; idleWaits < IDLE_TAIL_WAITS && waits < MOST_TAIL_WAITS; waits++) {
       const heardBefore = this.#blocksHeard;
-      if (await waitAtMost(flushed, TAIL_WAIT_MS, timers)) return;
+      if ((await waitAtMost(flushed, TAIL_WAIT_MS, timers)) || !isWanted()) return;
       idleWaits = this.#blocksHeard === heardBefore ? idleWaits + 1 : 0;
     }
   }
 
   /** Closes it. The tail is the audio that had not come out yet: on its way to this page, or no whole chunk. */
-  async takeTail({ now, timers }: Pick<SessionContext, 'now' | 'timers'>): Promise<MicrophoneTailSnapshot> {
+  async takeTail(
+    { now, timers }: Pick<SessionContext, 'now' | 'timers'>,
+    isWanted: () => boolean,
+  ): Promise<MicrophoneTailSnapshot> {
     const chunks: TailChunk[] = [];
     let capturedAtMs = now();
     const keep = (pcm: Int16Array) => void chunks.push({ pcm, capturedAtMs });
@@ -89,7 +92,7 @@ export class CaptureBranch {
       late.forEach(keep);
     };
     try {
-      await this.flush(timers);
+      await this.flush(timers, isWanted);
     } finally {
       this.close();
     }

@@ -157,13 +157,13 @@ export class MicrophoneInput {
   }
 
   async sealAndTakeTail(): Promise<MicrophoneTailSnapshot> {
-    const { ctx } = this.#parts;
+    const { ctx, ending } = this.#parts;
     const branch = this.#branch;
     this.#stopChecks();
     this.#branch = null;
     this.#close();
     try {
-      return (await branch?.takeTail(ctx)) ?? NO_TAIL;
+      return (await branch?.takeTail(ctx, () => ending.drain?.active === true)) ?? NO_TAIL;
     } catch {
       ctx.events.record('audio.input_tail_flush_failed');
       return NO_TAIL;

@@ -332,6 +332,19 @@ test('a stop during a correction refuses it, and closes both connections', async
   assert.deepEqual(rig.provider.socket.closedWith, [4000, 'session_stop']);
 });
 
+test('a second stop does not wait for what a busy page has yet to hear', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  Object.assign(rig.captures[0]!, { pageBusy: true, blockTakesMs: 200 });
+  await rig.speak(2000);
+  const stopped = rig.session.stop();
+  await rig.clock.advance(1000);
+  const pressedAtMs = rig.clock.now();
+  void rig.session.stop();
+  await rig.until(stopped);
+  assert.ok(rig.clock.now() - pressedAtMs < 1000);
+  await rig.assertReleased();
+});
+
 for (const [end, spoken] of [
   ['stop', [1]],
   ['pause', []],

@@ -54,6 +54,21 @@ for (const [where, place, after] of [
     assert.deepEqual(window.bounds(), { width: 1280, ...after });
   });
 
+test('on a vertical display it becomes as narrow as that, and opens anew beside the subtitles once the display is gone', async (t) => {
+  const desk = { id: 'desk', workArea: DISPLAY };
+  const vertical = { id: 'vertical', workArea: { x: -864, y: 0, width: 864, height: 1488 } };
+  const { platform, clock, main } = createDesk(t, { displays: [desk, vertical] });
+  const window = main.createMainWindow();
+  window.setBounds({ x: -800, y: 300, width: 1280, height: 840 });
+  platform.window('main')!.events.emit('dropped');
+  assert.deepEqual(window.bounds(), { x: -864, y: 300, width: 864, height: 840 });
+
+  window.setBounds({ x: 0, y: 200, width: 864, height: 840 });
+  platform.changeDisplays([desk]);
+  await clock.advance(1000);
+  assert.deepEqual(window.bounds(), { x: 320, y: 0, width: 1280, height: 840 });
+});
+
 test('until the seller moves them, both windows stand where they would open, and only a taskbar that goes moves nothing', async (t) => {
   const laptop = { x: 0, y: 0, width: 1536, height: 816 };
   const withoutTaskbar = { ...laptop, height: 864 };

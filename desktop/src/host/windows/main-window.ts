@@ -111,9 +111,13 @@ export function createMainWindowControl(options: MainWindowOptions) {
     const canDrag = dropped || isBoundsFullyWithinWorkArea(handle, workArea);
     if (dropped) chosenWidth = workArea.width;
     const opening = placeOn(workArea, PREFERRED_SIZE);
-    const isSnapped = Math.abs(bounds.width - opening.width) > 2 || bounds.height > PREFERRED_SIZE.height + 2;
+    const isUsualWidth = [opening.width, chosenWidth].some((width) => Math.abs(bounds.width - width) <= 2);
+    const isSnapped = !isUsualWidth || bounds.height > PREFERRED_SIZE.height + 2;
     if (chosenWidth !== workArea.width && !isSnapped && !isAtOrAbove(bounds, opening)) current.setBounds(opening);
     else if (!fits || !canDrag) current.setBounds(placeOn(workArea, bounds));
+    // A vertical display is often narrower than the minimum size, and the seller could not bring the right end in himself.
+    else if (bounds.width > workArea.width + 2 * TITLE_BAR_MIDDLE)
+      current.setBounds({ ...bounds, x: workArea.x, width: workArea.width });
   }
 
   /** Its display may be gone, or smaller. */

@@ -526,24 +526,24 @@ test('a Qwen that says nothing of what it has heard, and only translates it, nei
   assert.deepEqual(rig.spoken, [1, 2, 3, 4]);
 });
 
-test('such a Qwen loses nothing of what was said in an outage when the line goes again before it has caught up', async () => {
-  const rig = await new SessionRig(QWEN).start();
-  Object.assign(rig.provider, { onlyTranslates: true, pauseMs: 800, lagMs: 1000 });
-  rig.provider.down.translation = true;
-  rig.provider.socket.hangUp();
-  await rig.say(15);
-  rig.provider.down.translation = false;
-  while (rig.spoken.length < 3) await rig.wait(100);
-  rig.provider.socket.hangUp();
-  await rig.say();
-  await rig.stop();
-  assert.equal(new Set(rig.spoken).size, 16);
-});
-
 for (const [habit, options] of [
   ['only translates', { onlyTranslates: true }],
   ['does not say where it hears speech', { reportsStarts: false, reportsEnds: false }],
-] as const)
+] as const) {
+  test(`a Qwen that ${habit} loses nothing of what was said in an outage when the line goes again before it has caught up`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    Object.assign(rig.provider, { pauseMs: 800, lagMs: 1000, ...options });
+    rig.provider.down.translation = true;
+    rig.provider.socket.hangUp();
+    await rig.say(15);
+    rig.provider.down.translation = false;
+    while (rig.spoken.length < 3) await rig.wait(100);
+    rig.provider.socket.hangUp();
+    await rig.say();
+    await rig.stop();
+    assert.equal(new Set(rig.spoken).size, 16);
+  });
+
   test(`over music, a Qwen that ${habit} loses no sentence with its connection, and repeats only the latest`, async () => {
     const rig = await new SessionRig(QWEN).start();
     rig.background = MUSIC;
@@ -558,6 +558,7 @@ for (const [habit, options] of [
     assert.equal(new Set(rig.spoken).size, 16);
     assert.ok(rig.spoken.length <= 24, `${rig.spoken.length} sentences were heard`);
   });
+}
 
 test('a Qwen that writes down late what it does not place loses none of what was said meanwhile', async () => {
   const rig = await new SessionRig(QWEN).start();

@@ -243,7 +243,7 @@ export class AudioUpload {
     const { ctx, link } = this.#parts;
     const { speech } = link.lifecycle;
     this.hangWatch.noteAnswer();
-    speech.recognise(unitId, ctx.requestedSilenceMs);
+    speech.recognise(unitId, ctx.requestedSilenceMs, ctx.now());
     const refused = this.#ingress.audioBuffer.at(speech.startOf(unitId));
     if (!refused || !this.#suspect.accuse(refused)) return false;
     speech.settle(unitId);

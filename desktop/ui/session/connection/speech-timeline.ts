@@ -143,13 +143,13 @@ export class SpeechTimeline {
   }
 
   /** The unit's text is complete, so it has ended, also if the provider has not said when. */
-  recognise(unitId: string, silenceMs: number): void {
+  recognise(unitId: string, silenceMs: number, nowMs: number): void {
     const unit = this.#units.get(unitId);
     if (unit?.endMs !== undefined) return;
     // Later speech may have been sent as well, when it had waited for the connection.
     const isOver = ({ endMs }: Burst) => endMs <= this.#transmittedMs - silenceMs;
     const heard = unit && this.#bursts.find((burst) => burst.endMs > unit.startMs && isOver(burst));
-    this.end(unitId, heard?.endMs ?? this.lastSentenceEndMs(silenceMs));
+    this.end(unitId, heard?.endMs ?? this.#unplacedEndMs(silenceMs, nowMs));
     // Over music our detector hears no end.
     this.#units.get(unitId)!.latestEndMs ??= this.#transmittedMs;
   }
@@ -190,6 +190,13 @@ export class SpeechTimeline {
   /** For a handoff, which drops what is still due of the sentences whose text has come. */
   settleTranslated(): void {
     for (const unit of this.#units.values()) unit.settled ||= unit.translated;
+  }
+
+  /** After an outage many sentences are sent at once. Then it is the next one, unless the provider must have heard more. */
+  #unplacedEndMs(silenceMs: number, nowMs: number): number {
+    const reachedMs = Math.max(0, ...[...this.#units.values()].map(({ endMs = 0 }) => endMs));
+    const heardMs = this.lastSentenceEndMs(silenceMs + this.unheardMs(nowMs));
+    return Math.max(this.nextSentenceEndMs(reachedMs, silenceMs), heardMs);
   }
 
   get #lastUnit(): ProviderUnit | undefined {

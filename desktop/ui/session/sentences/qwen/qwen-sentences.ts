@@ -98,7 +98,7 @@ export class QwenSentences {
   /** For speech that Qwen could not write down. Calls `refuse` unless that is translated all the same. */
   refuseUntranslated(sourceUnitId: string, refuse: () => void): void {
     // It has a place among the others, also if Qwen has not said where it lies.
-    this.#parts.link.lifecycle.speech.recognise(sourceUnitId, this.#silenceMs);
+    this.#recognise(sourceUnitId);
     this.#untranscribed.add(sourceUnitId, refuse);
   }
 
@@ -214,9 +214,14 @@ export class QwenSentences {
       window.markSelectedQuestionAnswered(provider, providerUnitId, event.startTimeMs, event.endTimeMs);
   }
 
+  #recognise(sourceUnitId: string): void {
+    const { ctx, link } = this.#parts;
+    link.lifecycle.speech.recognise(sourceUnitId, this.#silenceMs, ctx.now());
+  }
+
   #acceptSourceEnd(unitId: string, hasWords: boolean): void {
     const { speech } = this.#parts.link.lifecycle;
-    speech.recognise(unitId, this.#silenceMs);
+    this.#recognise(unitId);
     if (hasWords) return;
     // A cough gets no translation, so nothing may wait for one.
     speech.settle(unitId);
@@ -307,7 +312,7 @@ export class QwenSentences {
     if (!this.#isWhole(unitId)) return;
     const { speech } = this.#parts.link.lifecycle;
     const sourceUnitId = this.#relations.sourceForTranslation(unitId);
-    if (sourceUnitId) speech.recognise(sourceUnitId, this.#silenceMs);
+    if (sourceUnitId) this.#recognise(sourceUnitId);
     this.#tellSkipped(sourceUnitId);
     if (sourceUnitId || !this.#confirmed.get(unitId)) speech.settleThrough(sourceUnitId);
     this.#confirmed.set(unitId, true);

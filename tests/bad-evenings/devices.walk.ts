@@ -66,7 +66,7 @@ test('the output device is gone: the subtitles go on, the voice returns with it,
   await deviceChangeNoticed(seller, DEVICE_LABELS.cable, false);
   await shell.sees('没找到上次使用的声音输出设备', 'output-gone-home');
   await shell.pressStart();
-  await seller.told('没找到上次使用的声音输出设备');
+  await seller.told('或重新选择译音输出，再开始翻译');
   seller.audio.plugIn('cable');
   await deviceChangeNoticed(seller, DEVICE_LABELS.cable, true);
   await shell.noLongerSees('没找到上次使用的声音输出设备');

@@ -14,9 +14,9 @@ for (const [damage, apply] of Object.entries(damages))
   test(`the key to all that is encrypted is back before the desktop reads it: ${damage}`, async (t) => {
     const userData = temporaryFolder(t);
     const path = join(userData, 'Local State');
-    const withKey = (key: string) => JSON.stringify({ os_crypt: { encrypted_key: key } });
-    for (const key of ['first', 'made anew']) {
-      writeFileSync(path, withKey(key));
+    const latest = '{"name in a later Electron":"made anew"}';
+    for (const text of ['{"os_crypt":{"encrypted_key":"first"}}', latest]) {
+      writeFileSync(path, text);
       await (await startedHost(t, { userData })).quit();
     }
     apply(path);
@@ -25,5 +25,5 @@ for (const [damage, apply] of Object.entries(damages))
     let found = '';
     platform.lifecycle.launch = async () => void (found = readFileSync(path, 'utf8'));
     await start();
-    assert.equal(found, withKey('made anew'));
+    assert.equal(found, latest);
   });

@@ -6,6 +6,7 @@ import { readTestModes, type TestModes } from '../qa/modes/test-modes.ts';
 import { errorMessage } from '../shared/errors.ts';
 import { asRecord } from '../shared/values.ts';
 import { appName } from './about-application.ts';
+import { keepEncryptionKey } from './encryption-key.ts';
 import { createHostState, type HostOptions, type HostState } from './host-state.ts';
 import { restorePageStorage } from './page-storage.ts';
 import { runningVersion } from './run-state.ts';
@@ -122,6 +123,7 @@ export async function start(platform: Platform, options: HostOptions = {}): Prom
     followLifecycle(host, modes);
     giveReserveBack(host.appDataPath());
     restorePageStorage(host.appDataPath());
+    keepEncryptionKey(host.appDataPath());
     await lifecycle.launch();
     // Nearly all of the host's code lies behind this import. It loads while the desktop starts.
     const [network, { handleAppReady }] = await Promise.all([

@@ -119,7 +119,8 @@ export class ElectronWindow implements PageWindow {
 
   setBounds(bounds: Rectangle) {
     const { minimumSize } = this.options;
-    if (minimumSize) {
+    // Windows leaves a minimized window its old bounds, but would bring it back as large as a new minimum.
+    if (minimumSize && !this.#ifOpen?.isMinimized()) {
       // Its display may have become smaller than that, and would cut off the window's foot.
       const { width, height } = smallerSize(minimumSize, bounds);
       this.#ifOpen?.setMinimumSize(width, height);

@@ -168,6 +168,13 @@ test('a window can be fitted to a display that has become smaller than its minim
   }
   fitted.setBounds({ x: 0, y: 0, width: 300, height: 200 });
   assert.deepEqual(fitted.bounds, { x: 0, y: 0, ...minimumSize });
+
+  const narrow = { x: 0, y: 0, width: 864, height: 840 };
+  main.setBounds(narrow);
+  fitted.minimized = true;
+  main.setBounds({ ...narrow, width: 1280 });
+  fitted.restore();
+  assert.deepEqual(fitted.bounds, narrow, 'wider once it is back');
 });
 
 for (const [name, delays] of [

@@ -139,8 +139,10 @@ export class BrowserWindow extends EventEmitter {
     this.showInactive();
   }
 
+  /** As on Windows, it comes back where it was, but at least as large as its minimum is by now. */
   restore() {
     this.minimized = false;
+    this.setBounds(this.bounds);
   }
 
   focus() {
@@ -156,8 +158,12 @@ export class BrowserWindow extends EventEmitter {
     this.#minimum = minimum;
   }
 
-  /** Left of the primary display lies one of 150 %. As on Windows, a window that arrives there is scaled once more. */
+  /**
+   * Left of the primary display lies one of 150 %. As on Windows, a window that arrives there is scaled once more, and a
+   * minimized one ignores its new bounds.
+   */
   setBounds(bounds: typeof this.bounds) {
+    if (this.minimized) return;
     const scaleOf = ({ x }: typeof bounds) => (x < 0 ? 1.5 : 1);
     const growth = scaleOf(bounds) / scaleOf(this.bounds);
     const [width, height] = this.#minimum;

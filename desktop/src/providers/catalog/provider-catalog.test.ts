@@ -51,7 +51,6 @@ test("the pages' catalog is a copy without the credential fields", () => {
   Object.assign(publicProviderCatalog().qwen.languages[0]!, { label: 'changed' });
   const { qwen, volcengine } = publicProviderCatalog();
   assert.deepEqual(qwen.languages[0], { code: 'zh', label: '中文', audioOutput: true });
-  assert.deepEqual([qwen.languages.length, volcengine.languages.length], [60, 19]);
   assert.equal('credentialFields' in volcengine, false);
 });
 

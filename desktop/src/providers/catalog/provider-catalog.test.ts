@@ -41,6 +41,14 @@ for (const [provider, code, ...expected] of targets)
     );
   });
 
+test('each target that Volcengine speaks also has a separate voice', () => {
+  const spoken = publicProviderCatalog().volcengine.languages.filter(({ audioOutput }) => audioOutput);
+  assert.deepEqual(
+    spoken.filter(({ code }) => !supportsVolcengineIndependentTts(code)),
+    [],
+  );
+});
+
 test('only English is spoken by the configured Volcengine speaker', () => {
   assert.equal(volcengineTtsVoice('en', 'mine'), 'mine');
   assert.equal(volcengineTtsVoice('ja', 'mine'), 'zh_female_vv_uranus_bigtts');

@@ -32,3 +32,11 @@ test('nothing is taken from a disk that has little left', async (t) => {
   await quit();
   assert.equal(existsSync(join(userData, 'start-reserve')), false);
 });
+
+test('only the first subtitle looks after the reserve, as the others share their thread with the sound', async (t) => {
+  const { ask } = await startedHost(t);
+  await ask('updateOverlay', { active: false });
+  const look = t.mock.method(fs, 'statSync');
+  await ask('updateOverlay', { active: false });
+  assert.equal(look.mock.callCount(), 0);
+});

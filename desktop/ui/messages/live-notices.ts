@@ -11,6 +11,9 @@ const UNPAID = '接口欠费、额度用完，或用得太频繁（如几台电�
 const PAY_PER_USE = '关掉“免费额度用完即停”';
 const USE_ANOTHER_SERVICE = '在“设置”里改用平台服务，或联系客服更换密钥。';
 
+/** As `QUEUE_CAPACITY_MS` has it. */
+const KEPT_SPEECH = '两分钟';
+
 export const LIVE_NOTICES = {
   clipping: `麦克风持续爆音，${CHECK_THE_INPUT}`,
   noisy: `麦克风持续噪声偏高，${CHECK_THE_INPUT}`,
@@ -26,12 +29,10 @@ export const LIVE_NOTICES = {
   neverConnected: '连不上翻译服务，现在没有翻译。请检查网络、VPN 和电脑时间，结束翻译后重新开始；仍失败时请联系客服。',
   settingsRefused:
     '翻译服务不接受这场的设置，多半是所选的声音、翻译方向或新加的专用词，现在没有翻译。请结束翻译，改掉后重新开始；仍失败时请联系客服。',
-  serviceAway:
-    '翻译服务连不上，观众收不到新的翻译；恢复后会补上最近两分钟说的话。等不及时，请结束翻译，在“设置”里换服务或联系客服。',
+  serviceAway: `翻译服务连不上，观众收不到新的翻译；恢复后会补上最近${KEPT_SPEECH}说的话。等不及时，请结束翻译，在“设置”里换服务或联系客服。`,
   /** For whoever has no other service to change to. */
-  onlyServiceAway:
-    '翻译服务连不上，观众收不到新的翻译；恢复后会自动继续，并补上最近两分钟说的话。一直不恢复时，请联系客服。',
-  /** The stop waits for the line, and no setting can be changed before it has ended. */
+  onlyServiceAway: `翻译服务连不上，观众收不到新的翻译；恢复后会自动继续，并补上最近${KEPT_SPEECH}说的话。一直不恢复时，请联系客服。`,
+  /** The stop waits for the line (`LAST_WORDS_LIMIT_MS`), and no setting can be changed before it has ended. */
   stopWaitsForService:
     '翻译服务连不上，还有话没传给观众；两分钟内恢复，会补上刚才说的话。等不及时，请点翻译台上的红色圆形按钮，立即结束。',
   voiceNotConnectedAtStart: '连不上译音服务，翻译没有开始。请检查网络、VPN 和电脑时间后重新开始；仍失败时请联系客服。',
@@ -63,8 +64,7 @@ export const LIVE_NOTICES = {
   outputStayed:
     '电脑换了默认的声音输出，译音还在原来的设备上播放。请在直播软件里确认观众能听到译音；听不到时，请在那里改选原来的设备。',
   membershipOffline: '暂时连不上会员服务，翻译仍在继续。请检查网络；30 分钟内未恢复，本场会自动停止。',
-  outage:
-    '网络连不上，观众现在收不到新的翻译；恢复后会补上最近两分钟说的话。请检查网络；30 分钟内未恢复，本场会自动停止。',
+  outage: `网络连不上，观众现在收不到新的翻译；恢复后会补上最近${KEPT_SPEECH}说的话。请检查网络；30 分钟内未恢复，本场会自动停止。`,
   serviceBusy: '正在保存或检查服务，请稍候再开始。',
   stopUnconfirmed: '译音与字幕已停止，但软件没有确认本场已结束。可以直接重新开始；如果无法开始，请重新打开软件。',
   pauseFailed: '暂停翻译未能安全完成，请使用“停止直播翻译”结束本场软件会话。',
@@ -103,7 +103,7 @@ export const LIVE_NOTICES = {
   sentenceDropped: '千问当前句关联冲突，已丢弃该异常片段；直播与后续句继续。',
   sentenceRefused: '有一句话翻译服务没能处理，已跳过，观众没收到这一句；后续句继续。重要的内容请再说一遍。',
   sentenceCancelled: '有一句话的翻译中途被取消，观众可能没收到或没收全；后续句继续。重要的内容请再说一遍。',
-  speechLost: '翻译中断或落后超过两分钟，有些话没能翻译，观众没收到。重要的内容请再说一遍。',
+  speechLost: `翻译中断或落后超过${KEPT_SPEECH}，有些话没能翻译，观众没收到。重要的内容请再说一遍。`,
   openingNotSpoken: '开场语音提示未能生成，请重试。',
 } as const;
 

@@ -1,8 +1,10 @@
 // One running stretch of live translation, from a start or a resume to a stop or a pause. It is started only once.
 import type { PhraseMap } from '../../src/shared/memory/term-phrases.ts';
+import type { AccountRefusal } from '../../src/shared/providers/account-refusal.ts';
 import type { ConnectionFacts, RunningSession, StandingFault } from '../state/records/running-session.ts';
 import { SLOW_DOWN_FROM_MS } from './audience-lag.ts';
 import type { CorrectionResult } from './connection/connection-handoff.ts';
+import type { ConnectionRecovery } from './connection/connection-recovery.ts';
 import { createSessionContext, type SessionPlan } from './session-context.ts';
 import { createSessionParts, type SessionParts } from './session-parts.ts';
 import type { SessionPorts } from './session-ports.ts';
@@ -12,6 +14,13 @@ import { startSession, type StartOutcome } from './start/start-session.ts';
 const PASSING_REFUSALS = 3;
 /** They take a minute at least. Then the seller may rather change to another service than wait. */
 const PASSING_FAILURES = 6;
+type Asked = Pick<ConnectionRecovery, 'paused' | 'attempt'>;
+const ACCOUNT_FAULTS: Readonly<Record<AccountRefusal, (recovery: Asked) => StandingFault | null>> = {
+  // An open connection may end with such an error only because it was old.
+  authentication: ({ paused, attempt }) => (paused || attempt > 1 ? 'keyRefused' : null),
+  // A limit on the requests, or on the connections at a time, often passes by itself.
+  quota: ({ paused, attempt }) => (paused ? 'quotaSpentFromStart' : attempt > PASSING_REFUSALS ? 'quotaSpent' : null),
+};
 const VOICE_FAULTS = { authentication: 'voiceRefused', quota: 'voiceUnpaid', other: 'voiceUnavailable' } as const;
 
 export class LiveTranslationSession implements RunningSession {
@@ -106,11 +115,8 @@ export class LiveTranslationSession implements RunningSession {
     } = this.#parts;
     // A session that ends gives up its connection and its devices itself.
     if (gate.stopping) return null;
-    // An open connection may end with such an error only because it was old.
-    if (link.refusal === 'authentication' && (recovery.paused || recovery.attempt > 1)) return 'keyRefused';
-    if (link.refusal === 'quota' && recovery.paused) return 'quotaSpentFromStart';
-    // A limit on the requests, or on the connections at a time, often passes by itself.
-    if (link.refusal === 'quota' && recovery.attempt > PASSING_REFUSALS) return 'quotaSpent';
+    const accountFault = link.refusal && ACCOUNT_FAULTS[link.refusal](recovery);
+    if (accountFault) return accountFault;
     if (recovery.paused && !link.everReady) return link.refusesSettings ? 'settingsRefused' : 'neverConnected';
     // Without a network there is nothing to change to, and the seller is told of that.
     const isServiceAway = recovery.isOutage && recovery.attempt > PASSING_FAILURES;

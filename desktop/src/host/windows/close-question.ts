@@ -1,11 +1,12 @@
 // Closing the main window ends a running sale, and a stray click must not: the seller is asked first.
 import type { Dialogs, PageWindow } from '../../platform/platform.ts';
 import { SingleFlight } from '../../shared/async.ts';
+import { LAST_WORDS_LIMIT_MS } from '../../shared/session-control/start-and-stop.ts';
 import type { Timers } from '../../shared/timers.ts';
 import { appName } from '../about-application.ts';
 
-/** The page gives the last words two minutes, and their sound a few seconds more. */
-const PAGE_LIMIT_MS = 150_000;
+/** The sound of the last words may take some seconds more. */
+const PAGE_LIMIT_MS = LAST_WORDS_LIMIT_MS + 30_000;
 
 export interface CloseQuestionPorts {
   readonly dialogs: Dialogs;

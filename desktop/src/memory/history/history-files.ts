@@ -20,7 +20,10 @@ export const METADATA_FILE = 'metadata.vault';
 const metadataPath = ({ folder, id }: RecordPlace) => join(folder, id, METADATA_FILE);
 const pagePath = ({ folder, id }: RecordPlace, index: number) => join(folder, id, `page-${index}.vault`);
 
-/** Only this store can have encrypted the file, so its version and its id vouch for the other members. */
+/**
+ * Only this store can have encrypted the file, so its version and its id vouch for the other members. A newer member is missing
+ * in older records, so `readMetadata` has to fill it in. The version stays, or an earlier release could not read the record.
+ */
 function isMetadataOf(id: string, stored: PlainRecord): stored is PlainRecord & TranslationHistoryMetadata {
   return stored.version === 1 && stored.id === id;
 }

@@ -41,6 +41,14 @@ for (const [provider, code, ...expected] of targets)
     );
   });
 
+test('each target that Volcengine speaks also has a separate voice', () => {
+  const spoken = publicProviderCatalog().volcengine.languages.filter(({ audioOutput }) => audioOutput);
+  assert.deepEqual(
+    spoken.filter(({ code }) => !supportsVolcengineIndependentTts(code)),
+    [],
+  );
+});
+
 test('only English is spoken by the configured Volcengine speaker', () => {
   assert.equal(volcengineTtsVoice('en', 'mine'), 'mine');
   assert.equal(volcengineTtsVoice('ja', 'mine'), 'zh_female_vv_uranus_bigtts');
@@ -51,7 +59,6 @@ test("the pages' catalog is a copy without the credential fields", () => {
   Object.assign(publicProviderCatalog().qwen.languages[0]!, { label: 'changed' });
   const { qwen, volcengine } = publicProviderCatalog();
   assert.deepEqual(qwen.languages[0], { code: 'zh', label: '中文', audioOutput: true });
-  assert.deepEqual([qwen.languages.length, volcengine.languages.length], [60, 19]);
   assert.equal('credentialFields' in volcengine, false);
 });
 

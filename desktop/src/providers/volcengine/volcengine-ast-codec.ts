@@ -1,4 +1,5 @@
 // The three requests and the one response of Volcengine's speech translation (AST v4), each one protobuf message.
+import { VOLCENGINE_LANGUAGES } from '../../shared/providers/provider-languages.ts';
 import { textOf, type PlainRecord } from '../../shared/values.ts';
 import { bytesField, messageField, NO_BYTES, numberField, readFields, textField } from './protobuf.ts';
 
@@ -20,7 +21,10 @@ export const VOLCENGINE_AST_EVENTS = {
 } as const;
 
 /** The targets into which the provider can speak as well as write. */
-export const VOLCENGINE_S2S_LANGUAGES: readonly string[] = ['zh', 'en', 'pt', 'es', 'ja', 'id', 'de', 'fr'];
+export const VOLCENGINE_S2S_LANGUAGES: readonly string[] = [
+  'zh',
+  ...VOLCENGINE_LANGUAGES.filter(({ audioOutput }) => audioOutput).map(({ code }) => code),
+];
 
 const SAMPLE_RATE = 16000;
 const USER = messageField(3, [textField(1, 'morvik-live-translation-desktop'), textField(2, 'windows')]);

@@ -15,7 +15,9 @@ const REASONS = [
   ],
 ] as const;
 
-/** Each name is recognized again by its own pattern, so it can stand for the provider's text. */
+export const ACCOUNT_REFUSALS = REASONS.map(([name]) => name);
+
+/** A page gets only this name of the provider's text, as in "403 (quota)", and has to recognize it again. */
 export type AccountRefusal = (typeof REASONS)[number][0];
 
 /** The reason stands at the head. In a megabyte of the one word "model", the patterns would search for minutes. */

@@ -1,6 +1,7 @@
-// Up to two minutes of the microphone's audio, in order.
+// The latest minutes of the microphone's audio, in order.
 import { MICROPHONE_BYTES_PER_MS } from '../pcm16.ts';
 
+/** The seller's notices name it, too (`KEPT_SPEECH`). */
 export const QUEUE_CAPACITY_MS = 120_000;
 export const QUEUE_CAPACITY_BYTES = QUEUE_CAPACITY_MS * MICROPHONE_BYTES_PER_MS;
 

@@ -1,5 +1,6 @@
 // Notices a provider that has stopped answering although its connection is open.
 import { MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
+import { QUEUE_CAPACITY_MS } from './audio-queue.ts';
 import type { OutgoingChunk } from './ingress-buffer.ts';
 
 export const UPSTREAM_STALL_TIMEOUT_MS = 12_000;
@@ -15,8 +16,8 @@ const SHORTEST_SPEECH_MS = 200;
 const SHORTEST_HANG_MS = 6000;
 /** How much later than we a provider may hear a sentence begin. */
 const LATEST_BEGINNING_MS = 3000;
-/** More than the two minutes that are kept for another connection. */
-const REMEMBERED_CHUNKS = 1200;
+/** All that is kept for another connection, in chunks of 100 ms. */
+const REMEMBERED_CHUNKS = QUEUE_CAPACITY_MS / 100;
 
 const NONE = { durationMs: 0, sentAt: Infinity, clearMs: 0, clearSentAt: Infinity };
 

@@ -1,5 +1,6 @@
 // Cuts a faulted connection off and makes a new one, while the broadcast goes on and the seller's speech waits.
 import { errorMessage } from '../../../src/shared/errors.ts';
+import { QUEUE_CAPACITY_MS } from '../../audio/upload/audio-queue.ts';
 import { elapsedMs } from '../events/rounding.ts';
 import { ExpeditableWait } from '../expeditable-wait.ts';
 import type { InputStopLifecycle } from '../input/input-stop-lifecycle.ts';
@@ -205,7 +206,7 @@ export class ConnectionRecovery {
     this.#shownAttempt++;
     ctx.window.showSessionStatus(
       `正在恢复（第 ${attempt} 次连接）`,
-      '断线音频在内存中暂存，最多保留 120 秒；连接恢复后优先补发尚未确认的音频。',
+      `断线音频在内存中暂存，最多保留 ${QUEUE_CAPACITY_MS / 1000} 秒；连接恢复后优先补发尚未确认的音频。`,
     );
     ctx.window.showWorkbenchMessage(`正在恢复翻译连接，${delayMs / 1000} 秒后重试；网络恢复时会提前连接。`, 'normal');
     const maxAttempts = link.everReady ? null : FIRST_READY_DELAYS_MS.length;

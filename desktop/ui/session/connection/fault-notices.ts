@@ -1,9 +1,10 @@
 // What the workbench says when the provider's connection fails. The shell shows the reconnect from the session's state.
 // The broadcast always goes on, and no provider is ever switched.
+import { QUEUE_CAPACITY_MS } from '../../audio/upload/audio-queue.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { SessionContext } from '../session-context.ts';
 
-const RECOVERING = '翻译连接暂时异常，直播继续；程序正在后台恢复，最多暂存 120 秒音频并按顺序补发。';
+const RECOVERING = `翻译连接暂时异常，直播继续；程序正在后台恢复，最多暂存 ${QUEUE_CAPACITY_MS / 1000} 秒音频并按顺序补发。`;
 
 /** The message may quote the provider, so it is only measured. */
 export interface ReportedFault {

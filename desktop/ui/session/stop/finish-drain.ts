@@ -1,9 +1,9 @@
 // The state of a stop that finishes the last sentences: first the provider translates, then the voice plays, each within a limit.
+import { LAST_WORDS_LIMIT_MS } from '../../../src/shared/session-control/start-and-stop.ts';
 import type { Timer, Timers } from '../../../src/shared/timers.ts';
 import { elapsedMs } from '../events/rounding.ts';
 import { ExpeditableWait } from '../expeditable-wait.ts';
 
-const UPSTREAM_LIMIT_MS = 120_000;
 /** For a player that hangs. While it gets on, it has as long again, until the other limit has passed too. */
 const PLAYBACK_LIMIT_MS = 15_000;
 
@@ -52,7 +52,7 @@ export class FinishDrain {
     this.#startedAtMs = clock.now();
     this.#unheardBefore = figures.unheard();
     this.#delay = new ExpeditableWait(clock.timers);
-    this.#deadline = clock.timers.setTimer(() => this.#end('timeout'), UPSTREAM_LIMIT_MS);
+    this.#deadline = clock.timers.setTimer(() => this.#end('timeout'), LAST_WORDS_LIMIT_MS);
   }
 
   get active(): boolean {
@@ -154,7 +154,7 @@ export class FinishDrain {
     const { now, timers } = this.#clock;
     const delivered = this.#figures.delivered();
     this.#deadline = timers.setTimer(() => {
-      const getsOn = this.#figures.delivered() > delivered && now() - this.#startedAtMs < UPSTREAM_LIMIT_MS;
+      const getsOn = this.#figures.delivered() > delivered && now() - this.#startedAtMs < LAST_WORDS_LIMIT_MS;
       if (getsOn) return this.#limitPlayback();
       this.#end(this.#reason);
       this.#leftSpeech = true;

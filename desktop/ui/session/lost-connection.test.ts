@@ -611,6 +611,24 @@ test('after such a Qwen has hung, a stop repeats nothing', async () => {
   assert.equal(rig.spoken.length, new Set(rig.spoken).size, rig.spoken.join(' '));
 });
 
+test('soon after an outage, a stop repeats nothing of what such a Qwen has joined over a pause', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const { provider } = rig;
+  Object.assign(provider, { reportsStarts: false, reportsEnds: false, pauseMs: 1400 });
+  provider.down.translation = true;
+  provider.socket.hangUp();
+  await rig.say(5);
+  provider.down.translation = false;
+  for (let said = 0; said < 2; said++) {
+    await rig.speak(2000);
+    await rig.wait(1200);
+    await rig.speak(2000, { goesOn: true });
+    await rig.wait(2000);
+  }
+  await rig.stop();
+  assert.deepEqual(rig.heardWhole, [1, 2, 3, 4, 5, 6, 7]);
+});
+
 test('over music, a sentence whose end Qwen does not report is not heard again after a reconnect', async () => {
   const rig = await new SessionRig(QWEN).start();
   Object.assign(rig, { background: MUSIC }).provider.reportsEnds = false;

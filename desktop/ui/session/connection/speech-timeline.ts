@@ -18,7 +18,7 @@ interface Burst {
 interface ProviderUnit {
   readonly startMs: number;
   endMs?: number;
-  /** For a unit whose end nobody has noticed: it was over by then. */
+  /** For a unit whose end the provider has not reported: it was over by then. */
   latestEndMs?: number;
   translated: boolean;
   /** The audience has its translation, or it has none. */
@@ -150,8 +150,9 @@ export class SpeechTimeline {
     const isOver = ({ endMs }: Burst) => endMs <= this.#transmittedMs - silenceMs;
     const heard = unit && this.#bursts.find((burst) => burst.endMs > unit.startMs && isOver(burst));
     this.end(unitId, heard?.endMs ?? this.#unplacedEndMs(silenceMs, nowMs));
+    const ended = this.#units.get(unitId)!;
     // Over music our detector hears no end.
-    this.#units.get(unitId)!.latestEndMs ??= this.#transmittedMs;
+    ended.latestEndMs ??= ended.endMs === undefined ? this.#transmittedMs : this.lastSentenceEndMs(silenceMs);
   }
 
   /** The provider has heard nearly all that was sent. After an outage much more is sent at once. */
@@ -167,7 +168,10 @@ export class SpeechTimeline {
   /** The provider notices nothing more on this connection, so no beginning will tell where the last unit has ended. */
   close(): void {
     const unit = this.#lastUnit;
-    if (unit) unit.endMs ??= unit.latestEndMs;
+    if (!unit) return;
+    if (this.isLocated) unit.endMs ??= unit.latestEndMs;
+    // Our guess falls behind when one unit holds several bursts, or when a cough is none.
+    else unit.endMs = Math.max(unit.endMs ?? 0, unit.latestEndMs ?? 0);
   }
 
   translate(unitId: string): void {

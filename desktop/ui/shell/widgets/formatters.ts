@@ -45,11 +45,12 @@ export function formatEntryClock(milliseconds: number): string {
   return `${twoDigits(Math.floor(seconds / 60))}:${twoDigits(seconds % 60)}`;
 }
 
-/** The host cuts a preview at 100 characters, often inside a word. */
+/** The host cuts a preview at 100 UTF-16 code units, often inside a word and at times inside an emoji. */
 export function shortenPreview(text: string): string {
   if (text.length < PREVIEW_LENGTH) return text;
   const lastSpace = text.lastIndexOf(' ');
-  return `${(lastSpace >= PREVIEW_SHORTEST_CUT ? text.slice(0, lastSpace) : text).trimEnd()}…`;
+  const shortened = lastSpace >= PREVIEW_SHORTEST_CUT ? text.slice(0, lastSpace) : text.replace(/\p{Surrogate}$/u, '');
+  return `${shortened.trimEnd()}…`;
 }
 
 export function shellMembershipStatusLabel(status: string): string {

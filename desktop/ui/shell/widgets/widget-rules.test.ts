@@ -18,6 +18,7 @@ const cases: [() => string, string][] = [
   [() => formatLocalTime('2026-12-25T00:05:00'), '2026/12/25 00:05:00'],
   [() => format.shortenPreview(`${'a'.repeat(60)} ${'b'.repeat(39)}`), `${'a'.repeat(60)}…`],
   [() => format.shortenPreview(`a ${'b'.repeat(98)}`), `a ${'b'.repeat(98)}…`],
+  [() => format.shortenPreview(`${'茶'.repeat(99)}🍵`.slice(0, 100)), `${'茶'.repeat(99)}…`],
   [() => format.shellMembershipStatusLabel('toString'), '状态待确认'],
   [() => languageName('pt'), '葡萄牙语'],
   [() => languageName('hi'), '印地语'],

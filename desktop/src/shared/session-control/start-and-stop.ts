@@ -7,7 +7,7 @@ import type { CorrectionReview } from '../memory/session-memory-types.ts';
 import type { ProviderId } from '../providers/provider-types.ts';
 import type { EndedRuntimeSession, RuntimeSessionRecord } from './runtime-session.ts';
 
-/** So long the page goes on with what was said before a stop. The host ends only a page that takes longer. */
+/** How long the page goes on with what was said before a stop. The host ends only a page that takes longer. */
 export const LAST_WORDS_LIMIT_MS = 120_000;
 
 /** Why a standby session may take over from the primary provider. */

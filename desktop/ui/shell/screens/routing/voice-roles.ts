@@ -20,12 +20,13 @@ export function outputDeviceName(label: string): string {
 }
 
 export function renderVoiceRoles(snapshot: ShellSnapshot): HTMLElement {
-  const { language, microphone, microphones, output } = snapshot;
+  const { language, locked, microphone, microphones, output } = snapshot;
   const microphoneName = microphones.find(({ id }) => id === microphone)?.label ?? SHELL_TEXT.defaultMicrophone;
   const device = outputDeviceName(output.label);
   const spoken = language === 'zh' ? '英文' : '中文';
   const ownNote = output.isVirtual ? SHELL_TEXT.voiceRoleYouVirtual : SHELL_TEXT.voiceRoleYouSpeaker(output.label);
-  const outputMissing = isOutputMissing(output.choices, output.id) ? LIVE_NOTICES.outputMissing : '';
+  const missing = LIVE_NOTICES[locked ? 'outputLost' : 'outputMissing'];
+  const outputMissing = isOutputMissing(output.choices, output.id) ? missing : '';
   const noVoice = playsNothing(snapshot) ? SHELL_TEXT.voiceRoleAudienceOwnVoice : outputMissing;
   return shellElement(
     'section',

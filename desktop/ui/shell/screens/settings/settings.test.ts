@@ -187,13 +187,17 @@ test('the privacy view is disposed with its section, also when it arrives late; 
   assert.equal(await views.evaluate((it) => it.disposed), 2);
 });
 
-test('the guide sends nobody to a device that is missing', async (t) => {
-  const { page, button, visit } = await openSettings(t, changed(IDLE, { output: { id: 'unplugged' } }));
-  await visit('声音设备');
-  await button('查看接入步骤').click();
-  await page.locator('dialog').getByText(LIVE_NOTICES.outputMissing).waitFor();
-  assert.equal(await button('复制设备名').count(), 0);
-});
+for (const [when, snapshot, notice] of [
+  ['before a sale', IDLE, LIVE_NOTICES.outputMissing],
+  ['in a sale', LIVE, LIVE_NOTICES.outputLost],
+] as const)
+  test(`${when}, the guide sends nobody to a device that is missing`, async (t) => {
+    const { page, button, visit } = await openSettings(t, changed(snapshot, { output: { id: 'unplugged' } }));
+    await visit('声音设备');
+    await button('查看接入步骤').click();
+    await page.locator('dialog').getByText(notice).waitFor();
+    assert.equal(await button('复制设备名').count(), 0);
+  });
 
 test('the guide has the voice captured once where the computer’s own sound contains it', async (t) => {
   const outputs = [

@@ -1,6 +1,6 @@
 // The window's own wording of known situations. The lookup lets each of these texts pass unchanged.
 import { USER_MESSAGES_BY_CODE } from './code-messages.ts';
-import { LIVE_NOTICES } from './live-notices.ts';
+import { SESSION_REFUSALS } from './session-refusals.ts';
 import { SESSION_STOP_MESSAGES } from './session-stop.ts';
 
 export const GENERIC_FAILURE_MESSAGE = '操作暂未完成，请重试；仍失败时请联系客服。';
@@ -19,7 +19,7 @@ export const WALLET_REMINDERS = {
 } as const;
 
 export const KNOWN_USER_MESSAGES: ReadonlySet<string> = new Set(
-  [USER_MESSAGES_BY_CODE, SESSION_STOP_MESSAGES, SESSION_NOTICES, LIVE_NOTICES, WALLET_REMINDERS].flatMap((texts) =>
+  [USER_MESSAGES_BY_CODE, SESSION_STOP_MESSAGES, SESSION_NOTICES, SESSION_REFUSALS, WALLET_REMINDERS].flatMap((texts) =>
     Object.values(texts),
   ),
 );

@@ -1,6 +1,6 @@
 // Why the window's own check, a device or the disk stopped a start or a save. The original may quote a path or a library.
 import { DISK_FULL } from '../../src/shared/host/storage-messages.ts';
-import { LIVE_NOTICES } from './live-notices.ts';
+import { SESSION_REFUSALS } from './session-refusals.ts';
 
 /** Each with the text that is shown in its place, and that names the way out. */
 export const LOCAL_FAILURE_RULES: readonly (readonly [pattern: RegExp, text: string])[] = [
@@ -20,7 +20,7 @@ export const LOCAL_FAILURE_RULES: readonly (readonly [pattern: RegExp, text: str
     /\b(?:EACCES|EPERM|EROFS|EBUSY)\b|\bENOENT\b.*\.tmp'|readonly database/,
     '本机文件无法写入，这次操作没有完成。请检查安全软件是否拦截，或重启电脑后重试。',
   ],
-  [/^没有找到可用麦克风|^Requested device not found/, LIVE_NOTICES.microphoneMissing],
+  [/^没有找到可用麦克风|^Requested device not found/, SESSION_REFUSALS.microphoneMissing],
   [/^Permission (?:denied|dismissed)/, '没有使用麦克风的权限。请在系统的隐私设置里允许使用麦克风，再试一次。'],
   [
     /^(?:Could not start audio source|Device in use)/,

@@ -1,12 +1,13 @@
 // Messages that only resemble a known situation, and the text to show for each. The first match applies.
 import { USER_MESSAGES_BY_CODE } from './code-messages.ts';
-import { QUOTING_NOTICE_RULES } from './live-notices.ts';
 import { LOCAL_FAILURE_RULES } from './local-failures.ts';
+import { SESSION_REFUSALS } from './session-refusals.ts';
 import { START_REFUSAL_RULES } from './start-refusals.ts';
 import { WORKBENCH_REFUSAL_RULES } from './workbench-refusals.ts';
 
 export const MESSAGE_PATTERN_RULES: readonly (readonly [pattern: RegExp, text: string])[] = [
-  ...QUOTING_NOTICE_RULES,
+  [/^继续翻译失败：/, SESSION_REFUSALS.resumeFailed],
+  [/真实接口在替换握手阶段/, SESSION_REFUSALS.correctionRefused],
   ...LOCAL_FAILURE_RULES,
   ...START_REFUSAL_RULES,
   ...WORKBENCH_REFUSAL_RULES,

@@ -9,7 +9,6 @@ import { MEMBERSHIP_NOTICES } from '../../src/shared/membership/membership-notic
 import { DOCUMENT_REFUSALS } from '../../src/shared/product-knowledge/document-refusals.ts';
 import { LOCAL_AI_MANIFEST_MISSING_MESSAGE } from '../../src/shared/product-knowledge/product-documents.ts';
 import { PRODUCT_FILE_NOT_UTF8_MESSAGE } from '../../src/shared/product-knowledge/product-import.ts';
-import { LIVE_NOTICES } from './live-notices.ts';
 import { LOCAL_FAILURE_RULES } from './local-failures.ts';
 import { START_REFUSALS } from './start-refusals.ts';
 import { WORKBENCH_REFUSALS } from './workbench-refusals.ts';
@@ -108,8 +107,6 @@ export const PASS_THROUGH_MESSAGES: ReadonlySet<string> = new Set([
   '请输入大于 0 的金额，最多保留 6 位小数。',
   '请输入大于 0 的金额。',
   '本机监听设备已变化，或当前无法定向播放；翻译没有启动',
-  LIVE_NOTICES.outputCannotStart,
-  LIVE_NOTICES.outputSuspended,
   '麦克风没有可用的音频轨道',
   '声音输出尚未准备完成，已拒绝启动麦克风',
 ]);

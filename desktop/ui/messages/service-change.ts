@@ -1,6 +1,7 @@
 // What another translation service does to the seller's language and voice.
 import type { Settings } from '../../src/shared/host/settings.ts';
 import { languageName } from '../../src/shared/memory/history-languages.ts';
+import { always, moment, type Notice } from './notice.ts';
 
 type Choice = Pick<Settings, 'targetLanguage' | 'outputMode'>;
 
@@ -23,10 +24,8 @@ function voiceText(before: Choice, now: Choice): string {
     : `当前翻译服务不能说${language}，观众只看得到字幕；${LATER}`;
 }
 
-/** Empty when nothing has changed. */
-export function serviceChangeText(before: Choice, now: Choice, wanted: Choice): string {
-  return languageText(before, now, wanted) + voiceText(before, now);
+/** Null when nothing has changed. */
+export function serviceChange(before: Choice, now: Choice, wanted: Choice): Notice | null {
+  const text = languageText(before, now, wanted) + voiceText(before, now);
+  return text ? moment(always(text), 'service') : null;
 }
-
-/** It tells of a moment that is over. */
-export const SERVICE_CHANGE = /^(?:当前翻译服务(?:没有|不能说)|翻译方向已恢复|译音已恢复)/;

@@ -3,8 +3,8 @@ import { LEGACY_MESSAGE_CODES } from '../../src/shared/membership/membership-err
 import { PDF_PAGE_REFUSAL } from '../../src/shared/product-knowledge/document-refusals.ts';
 import { messageOfCode } from './code-messages.ts';
 import { GENERIC_FAILURE_MESSAGE, KNOWN_USER_MESSAGES, SUPPORT_HINTED_MESSAGES } from './known-messages.ts';
-import { LIVE_NOTICE_PATTERNS, STOP_REPORT } from './live-notices.ts';
 import { MESSAGE_PATTERN_RULES } from './message-patterns.ts';
+import { always, state, type Notice } from './notice.ts';
 import { PASS_THROUGH_MESSAGES } from './pass-through.ts';
 import { CHAT_VERDICT, TAKEN_TERMS } from './workbench-refusals.ts';
 
@@ -45,6 +45,11 @@ export function errorText(error: unknown, fallback?: string): string {
 
 export function userMessageOrEmpty(value: unknown): string {
   return value ? userMessage(value) : '';
+}
+
+/** For a text that was not written for the seller, such as an error's. */
+export function failureNotice(text: string): Notice {
+  return state(always(userMessageOrEmpty(text)));
 }
 
 /** Short Chinese, without a path, a key, a long number or technical words. */
@@ -89,7 +94,7 @@ function firstKnownCode(text: string): string {
 
 function isWrittenForUsers(text: string): boolean {
   const lists = [KNOWN_USER_MESSAGES, PASS_THROUGH_MESSAGES, SUPPORT_HINTED_MESSAGES];
-  const patterns = [...LIVE_NOTICE_PATTERNS, STOP_REPORT, PDF_PAGE_REFUSAL, CHAT_VERDICT, TAKEN_TERMS];
+  const patterns = [PDF_PAGE_REFUSAL, CHAT_VERDICT, TAKEN_TERMS];
   return lists.some((list) => list.has(text)) || patterns.some((pattern) => pattern.test(text));
 }
 

@@ -1,27 +1,14 @@
 // One running stretch of live translation, from a start or a resume to a stop or a pause. It is started only once.
 import type { PhraseMap } from '../../src/shared/memory/term-phrases.ts';
-import type { AccountRefusal } from '../../src/shared/providers/account-refusal.ts';
-import type { ConnectionFacts, RunningSession, StandingFault } from '../state/records/running-session.ts';
+import type { StandingFault } from '../messages/live-notices.ts';
+import type { ConnectionFacts, RunningSession } from '../state/records/running-session.ts';
 import { SLOW_DOWN_FROM_MS } from './audience-lag.ts';
 import type { CorrectionResult } from './connection/connection-handoff.ts';
-import type { ConnectionRecovery } from './connection/connection-recovery.ts';
 import { createSessionContext, type SessionPlan } from './session-context.ts';
 import { createSessionParts, type SessionParts } from './session-parts.ts';
 import type { SessionPorts } from './session-ports.ts';
+import { standingFault } from './standing-fault.ts';
 import { startSession, type StartOutcome } from './start/start-session.ts';
-
-/** The attempts that a provider may refuse before the seller is told. They take seven seconds. */
-const PASSING_REFUSALS = 3;
-/** They take a minute at least. Then the seller may rather change to another service than wait. */
-const PASSING_FAILURES = 6;
-type Asked = Pick<ConnectionRecovery, 'paused' | 'attempt'>;
-const ACCOUNT_FAULTS: Readonly<Record<AccountRefusal, (recovery: Asked) => StandingFault | null>> = {
-  // An open connection may end with such an error only because it was old.
-  authentication: ({ paused, attempt }) => (paused || attempt > 1 ? 'keyRefused' : null),
-  // A limit on the requests, or on the connections at a time, often passes by itself.
-  quota: ({ paused, attempt }) => (paused ? 'quotaSpentFromStart' : attempt > PASSING_REFUSALS ? 'quotaSpent' : null),
-};
-const VOICE_FAULTS = { authentication: 'voiceRefused', quota: 'voiceUnpaid', other: 'voiceUnavailable' } as const;
 
 export class LiveTranslationSession implements RunningSession {
   readonly #parts: SessionParts;
@@ -100,35 +87,7 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get standingFault(): StandingFault | null {
-    const {
-      ctx,
-      gate,
-      link,
-      microphone,
-      microphoneRecovery,
-      output,
-      progress,
-      providerVoice,
-      recovery,
-      separateVoice,
-      upload,
-    } = this.#parts;
-    // A session that ends gives up its connection and its devices itself.
-    if (gate.stopping) return null;
-    const accountFault = link.refusal && ACCOUNT_FAULTS[link.refusal](recovery);
-    if (accountFault) return accountFault;
-    if (recovery.paused && !link.everReady) return link.refusesSettings ? 'settingsRefused' : 'neverConnected';
-    // Without a network there is nothing to change to, and the seller is told of that.
-    const isServiceAway = recovery.isOutage && recovery.attempt > PASSING_FAILURES;
-    if ((isServiceAway || upload.hangWatch.translatesNothing) && ctx.window.facts().membershipReachable)
-      return 'serviceAway';
-    if (microphoneRecovery.fault) return microphoneRecovery.fault;
-    if (microphone.captureStopped) return 'captureStopped';
-    // In a pause, a muted microphone is what the seller wants.
-    if (microphone.isMuted && !ctx.window.facts().inputHeld) return 'microphoneMuted';
-    if (output.deviceLost) return 'outputLost';
-    if (separateVoice.fault) return VOICE_FAULTS[separateVoice.fault];
-    return providerVoice.spent || progress.voiceMissing ? 'voiceStopped' : null;
+    return standingFault(this.#parts);
   }
 
   /** The pause after which Qwen ends a sentence, as it confirmed for the open connection. */

@@ -28,10 +28,10 @@ for (const [road, settings] of Object.entries(ROADS))
     await rig.wait(8000);
     await rig.say(2);
     while (rig.rows.size < 3) await rig.wait(1000);
-    assert.equal(rig.messages.at(-1), LIVE_NOTICES.sentenceRefused, 'the seller cannot read it');
+    assert.equal(rig.messages.at(-1), LIVE_NOTICES.sentenceRefused.running, 'the seller cannot read it');
     await rig.stop();
     assert.deepEqual([...rig.rows.values()], rowsOf(1, 3, 4));
-    assert.equal(rig.messages.filter((text) => text === LIVE_NOTICES.sentenceRefused).length, 1);
+    assert.equal(rig.messages.filter((text) => text === LIVE_NOTICES.sentenceRefused.running).length, 1);
     // Qwen's error names the sentence. Any other may be the provider's own trouble, until it has lasted for long.
     const connections = settings.provider === 'qwen' ? 2 : 14;
     assert.ok(rig.provider.translationSockets.length <= connections, 'it went on reconnecting');
@@ -100,7 +100,7 @@ test('a long time in which the provider ends every connection costs no sentence 
   await rig.start();
   await rig.say(2);
   await endConnections(105_000);
-  assert.ok(rig.messages.includes(LIVE_NOTICES.sentenceRefused), 'nothing was given up');
+  assert.ok(rig.messages.includes(LIVE_NOTICES.sentenceRefused.running), 'nothing was given up');
   await endConnections(30_000);
   await endConnections(30_000);
   await rig.stop();
@@ -148,7 +148,7 @@ for (const [name, song] of [
     await rig.stop();
     assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 15 }, (_, index) => index + 1)));
     assert.ok(
-      !rig.messages.includes(LIVE_NOTICES.sentenceRefused),
+      !rig.messages.includes(LIVE_NOTICES.sentenceRefused.running),
       'the seller reads of a sentence that was never said',
     );
   });
@@ -180,7 +180,7 @@ for (const refusal of [
     await rig.stop();
     assert.deepEqual([...rig.rows.values()], rowsOf(1, 3, 4, 5));
     assert.deepEqual(rig.spoken, [1, 3, 4, 5]);
-    assert.equal(rig.messages.filter((text) => text === LIVE_NOTICES.sentenceRefused).length, 1);
+    assert.equal(rig.messages.filter((text) => text === LIVE_NOTICES.sentenceRefused.running).length, 1);
     assert.equal(rig.provider.translationSockets.length, 2);
   });
 
@@ -233,7 +233,7 @@ for (const refusal of [
     await rig.wait(15_000);
     await rig.stop();
     assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5, 6]);
-    assert.ok(!rig.messages.includes(LIVE_NOTICES.sentenceRefused));
+    assert.ok(!rig.messages.includes(LIVE_NOTICES.sentenceRefused.running));
   });
 
 for (const [lagMs, error] of [
@@ -256,7 +256,7 @@ for (const [lagMs, error] of [
     await rig.stop();
     assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5]);
     assert.equal(rig.provider.translationSockets.length, 1);
-    assert.ok(!rig.messages.includes(LIVE_NOTICES.sentenceRefused));
+    assert.ok(!rig.messages.includes(LIVE_NOTICES.sentenceRefused.running));
   });
 
 test('speech that Qwen could not write down before its connection was lost ends no later one', async () => {
@@ -275,7 +275,7 @@ test('a sentence whose translation Qwen cancels is told, unless another translat
   const cancelled = { type: 'response.done', response: { id: 'r', status: 'cancelled', output: [] } };
   const rig = await new SessionRig(QWEN).start();
   Object.assign(rig.provider, { refusal: cancelled, lagMs: 500 }).refused.add(4);
-  const told = () => rig.messages.filter((text) => text === LIVE_NOTICES.sentenceCancelled).length;
+  const told = () => rig.messages.filter((text) => text === LIVE_NOTICES.sentenceCancelled.running).length;
   const sayCancelledAtFirst = async () => {
     const sentence = await rig.speak();
     await rig.wait(400);
@@ -320,7 +320,7 @@ for (const [road, createRig, output] of [
     await rig.stop();
     assert.deepEqual([...rig.rows.values()], rowsOf(1, 2));
     assert.deepEqual(rig.spoken, [1, 2]);
-    assert.ok(!rig.messages.includes(LIVE_NOTICES.sentenceDropped));
+    assert.ok(!rig.messages.includes(LIVE_NOTICES.sentenceDropped.running));
   });
 
 test('a line that drops late on a long connection overwrites no sentence that was translated long ago', async () => {

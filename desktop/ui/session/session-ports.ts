@@ -8,6 +8,7 @@ import type { Timers } from '../../src/shared/timers.ts';
 import type { MicrophoneCapture } from '../audio/microphone/microphone-capture.ts';
 import type { InputStream, LiveAudioGraph } from '../audio/playback/audio-graph.ts';
 import type { SocketFactory } from '../audio/text-socket.ts';
+import type { Notice } from '../messages/notice.ts';
 import type { MicrophoneSource } from './devices/fixed-gain-microphone.ts';
 
 export type SessionHost = Pick<
@@ -91,7 +92,7 @@ export interface WindowFacts {
  * level, and the messages that are errors. None of these may throw.
  */
 export interface SessionDisplay {
-  showWorkbenchMessage(text: string, tone: 'normal' | 'success' | 'error'): void;
+  showWorkbenchMessage(...message: [note: string, tone: 'normal' | 'success'] | [notice: Notice, tone: 'error']): void;
   setRuntimeState(state: 'running', label: string): void;
   showSessionStatus(summary: string, detail: string): void;
   /** The two lines of the service settings that a session writes. */

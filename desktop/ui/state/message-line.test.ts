@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { test, type TestContext } from 'node:test';
 import { GENERIC_FAILURE_MESSAGE } from '../messages/known-messages.ts';
+import type * as liveNotices from '../messages/live-notices.ts';
 import { LIVE_NOTICES } from '../messages/live-notices.ts';
 import { pageTests } from '../testing/page-tests.ts';
 import type * as registry from './elements/ui-elements.ts';
@@ -8,8 +9,8 @@ import type * as messageLine from './message-line.ts';
 import type * as pageMarks from './page-marks.ts';
 import { bareMarkup } from './testing/bare-markup.ts';
 
-const openPage = pageTests<typeof registry & typeof messageLine & typeof pageMarks>(import.meta, {
-  modules: ['./elements/ui-elements.ts', './message-line.ts', './page-marks.ts'],
+const openPage = pageTests<typeof registry & typeof messageLine & typeof pageMarks & typeof liveNotices>(import.meta, {
+  modules: ['./elements/ui-elements.ts', './message-line.ts', './page-marks.ts', '../messages/live-notices.ts'],
   body: bareMarkup(),
 });
 
@@ -34,64 +35,62 @@ test('a message shows in the place that the view displays, and never as a raw er
   assert.equal(await page.isVisible('#settings-message'), false);
 });
 
-test('a passing notice loses its tone after a while, and a lasting one that follows it does not', async (t) => {
+/** A line in a page with a stopped clock, and a way to tell it a notice. */
+async function openLine(t: TestContext) {
   const { page, ui } = await openPage(t);
   await page.clock.install();
   const line = await ui.evaluateHandle((state) => state.createMessageLine(state.createUiElements()));
-  const gap = '检测到收音数据中断，最长间隔 346 ms；请检查设备负载或弱网环境。';
+  const tell = (name: keyof typeof LIVE_NOTICES, tone: 'error' | 'warning' = 'error') =>
+    ui.evaluate((state, told) => told.line.showWorkbenchMessage(state.LIVE_NOTICES[told.name], told.tone), {
+      line,
+      name,
+      tone,
+    });
+  return { page, line, tell };
+}
 
-  async function toneLongAfter(...texts: string[]): Promise<string | null> {
-    for (const text of texts)
-      await line.evaluate((messages, told) => messages.showWorkbenchMessage(told, 'error'), text);
+test('a notice of a moment loses its tone after a while, and one of a state that follows it does not', async (t) => {
+  const { page, tell } = await openLine(t);
+  for (const [told, tone] of [
+    [['clipping'], 'normal'],
+    [['clipping', 'retriesExhausted'], 'error'],
+  ] as const) {
+    for (const name of told) await tell(name);
     await page.clock.runFor(60_000);
-    return page.getAttribute('#runtime-message', 'class');
+    assert.equal(await page.getAttribute('#runtime-message', 'class'), tone);
   }
-
-  assert.equal(await toneLongAfter(gap), 'normal');
-  assert.equal(await toneLongAfter(LIVE_NOTICES.clipping), 'normal', 'one shout');
-  assert.equal(await toneLongAfter(LIVE_NOTICES.noisy), 'normal', 'one strip of packing tape');
-  assert.equal(await toneLongAfter(gap, LIVE_NOTICES.retriesExhausted), 'error');
 });
 
 test('a note on the session takes the place of a notice only once the seller could read it', async (t) => {
-  const { page, ui } = await openPage(t);
-  await page.clock.install();
-  const line = await ui.evaluateHandle((state) => state.createMessageLine(state.createUiElements()));
+  const { page, line, tell } = await openLine(t);
   const note = '收音环境已恢复稳定。';
-
-  for (const [notice, tone, isReplaced] of [
-    [LIVE_NOTICES.sentenceRefused, 'normal', false],
-    [LIVE_NOTICES.sentenceRefused, 'success', false],
-    [LIVE_NOTICES.outputBack, 'normal', false],
-    [LIVE_NOTICES.voiceReconnecting, 'normal', false],
-    [LIVE_NOTICES.voiceReconnecting, 'success', true],
-    [LIVE_NOTICES.pauseFailed, 'normal', true],
+  for (const [name, tone, isReplaced] of [
+    ['sentenceRefused', 'normal', false],
+    ['sentenceRefused', 'success', false],
+    ['outputBack', 'normal', false],
+    ['voiceReconnecting', 'normal', false],
+    ['voiceReconnecting', 'success', true],
+    ['diagnosticsNotSaved', 'normal', true],
   ] as const) {
-    await line.evaluate((messages, told) => messages.showWorkbenchMessage(told, 'error'), notice);
+    await tell(name);
     await line.evaluate((messages, [told, as]) => messages.showProgress(told, as), [note, tone] as const);
-    assert.equal(await page.textContent('#runtime-message'), isReplaced ? note : notice);
+    assert.equal(await page.textContent('#runtime-message'), isReplaced ? note : LIVE_NOTICES[name].running);
   }
-  await line.evaluate((messages, told) => messages.showWorkbenchMessage(told, 'error'), LIVE_NOTICES.outputBack);
+  await tell('outputBack');
   await page.clock.runFor(21_000);
   await line.evaluate((messages, told) => messages.showProgress(told), note);
   assert.equal(await page.textContent('#runtime-message'), note);
 });
 
 test('an echo does not hide that the voice has moved to another output, until the seller could read it', async (t) => {
-  const { page, ui } = await openPage(t);
-  await page.clock.install();
-  const line = await ui.evaluateHandle((state) => state.createMessageLine(state.createUiElements()));
-  const { outputFollowed, voiceInMicrophone, voicePastHeadphones } = LIVE_NOTICES;
-  const tellEcho = (notice: string) =>
-    line.evaluate((messages, told) => messages.showWorkbenchMessage(told, 'error'), notice);
-
-  await tellEcho(voiceInMicrophone);
-  await line.evaluate((messages, told) => messages.showWorkbenchMessage(told, 'warning'), outputFollowed);
-  for (const notice of [voiceInMicrophone, voicePastHeadphones]) await tellEcho(notice);
-  assert.equal(await page.textContent('#runtime-message.warning'), outputFollowed);
+  const { page, tell } = await openLine(t);
+  await tell('voiceInMicrophone');
+  await tell('outputFollowed', 'warning');
+  for (const notice of ['voiceInMicrophone', 'voicePastHeadphones'] as const) await tell(notice);
+  assert.equal(await page.textContent('#runtime-message.warning'), LIVE_NOTICES.outputFollowed.running);
   await page.clock.runFor(21_000);
-  await tellEcho(voiceInMicrophone);
-  assert.equal(await page.textContent('#runtime-message.error'), voiceInMicrophone);
+  await tell('voiceInMicrophone');
+  assert.equal(await page.textContent('#runtime-message.error'), LIVE_NOTICES.voiceInMicrophone.running);
 });
 
 test('the registry names each element that is missing or has the wrong tag', async (t) => {

@@ -3,19 +3,22 @@ import { isOneOf } from '../../src/shared/values.ts';
 import { LatestLifetime, runAfter } from '../dom/lifetime.ts';
 import type { ReportFailure } from '../dom/listeners.ts';
 import { setHidden, setText } from '../dom/update.ts';
-import { isPassingNotice, LIVE_NOTICES } from '../messages/live-notices.ts';
-import { readStringField, userMessage } from '../messages/user-message.ts';
+import { LIVE_NOTICES } from '../messages/live-notices.ts';
+import type { Notice } from '../messages/notice.ts';
+import { failureNotice, readStringField, userMessage } from '../messages/user-message.ts';
 import type { UiElements } from './elements/ui-elements.ts';
 import { readPageMark } from './page-marks.ts';
 
-const PASSING_NOTICE_MS = 20_000;
+const MOMENT_SHOWN_MS = 20_000;
 /** Told again with every bit of the voice that the microphone hears. */
 const ECHO_NOTICES = [LIVE_NOTICES.voiceInMicrophone, LIVE_NOTICES.voicePastHeadphones];
 const TONES = ['normal', 'success', 'warning', 'error'] as const;
 export type MessageTone = (typeof TONES)[number];
 
 export interface MessageLine {
-  showWorkbenchMessage(text: string, tone?: MessageTone): void;
+  shown(): { readonly notice: Notice; readonly tone: MessageTone };
+  /** A text is the outcome of an action. */
+  showWorkbenchMessage(message: string | Notice, tone?: MessageTone): void;
   /** A note on how a session goes. The shell does not show it, so it leaves what the seller has yet to read. */
   showProgress(text: string, tone?: 'normal' | 'success'): void;
   /** Also writes the membership panel's own line. */
@@ -25,6 +28,8 @@ export interface MessageLine {
    * failure whose text ends so.
    */
   withdrawFailure(ending?: string): void;
+  /** For whoever has just changed what such a notice tells of. */
+  withdrawNotice(about: Notice['about']): void;
   /** Shows the error's message, or else the failure text, as an error. It fits `attachListeners`. */
   readonly showFailure: ReportFailure;
 }
@@ -42,59 +47,60 @@ export function writeOwnMessage(line: HTMLElement, text: string, tone: MessageTo
 
 /** Below a long form. In a low window, a refused save or a failed test would otherwise look as if nothing had happened. */
 export function writeOutcomeInView(line: HTMLElement, text: string, tone: MessageTone = 'normal'): void {
-  writeMessage(line, text, tone);
+  writeOwnMessage(line, text, tone);
   // A mere note may come while the seller types further up.
   if (tone !== 'normal') line.scrollIntoView({ block: 'nearest' });
-}
-
-export function readMessage(line: HTMLElement): { text: string; tone: MessageTone } {
-  return { text: line.textContent, tone: TONES.find((tone) => line.classList.contains(tone)) ?? 'normal' };
 }
 
 export function createMessageLine(
   elements: Pick<UiElements, 'message' | 'settingsMessage' | 'serviceSetupStatus' | 'memberMessage'>,
 ): MessageLine {
-  const shown = new LatestLifetime();
+  const lifetimes = new LatestLifetime();
+  let shown: ReturnType<MessageLine['shown']> = { notice: failureNotice(''), tone: 'normal' };
 
   /** The text stays for support. Without its tone it leaves the shell's banner, where it would stand for hours. */
-  const fade = () => writeOwnMessage(elements.message, elements.message.textContent);
-
-  function fadeIfPassing(): void {
-    const signal = shown.renew();
-    if (isPassingNotice(elements.message.textContent)) runAfter(PASSING_NOTICE_MS, fade, { signal });
+  function fade(): void {
+    shown = { ...shown, tone: 'normal' };
+    writeOwnMessage(elements.message, elements.message.textContent);
   }
 
-  function showWorkbenchMessage(text: string, tone?: MessageTone): void {
-    const shownNow = readMessage(elements.message);
-    const outputChanged = shownNow.text === LIVE_NOTICES.outputFollowed && shownNow.tone !== 'normal';
+  function showWorkbenchMessage(message: string | Notice, tone: MessageTone = 'normal'): void {
+    const outputChanged = shown.notice === LIVE_NOTICES.outputFollowed && shown.tone !== 'normal';
     // Loudspeakers that took over bring both. That the viewers may hear nothing any more is worse than an echo.
-    if (outputChanged && isOneOf(text, ECHO_NOTICES)) return;
+    if (outputChanged && isOneOf(message, ECHO_NOTICES)) return;
+    const notice = typeof message === 'string' ? failureNotice(message) : message;
+    // The workbench shows all but a failure as it was written.
+    const text = typeof message === 'string' && tone !== 'error' ? message : notice.running;
+    shown = { notice, tone };
+    const signal = lifetimes.renew();
+    if (notice.tellsOf === 'moment') runAfter(MOMENT_SHOWN_MS, fade, { signal });
     const inSetup = readPageMark('workspace-view') === 'setup';
     const inServiceSetup = inSetup && readPageMark('settings-section') === 'service';
-    writeMessage(elements.message, text, tone);
-    fadeIfPassing();
-    writeMessage(elements.settingsMessage, text, tone);
+    writeOwnMessage(elements.message, text, tone);
+    writeOwnMessage(elements.settingsMessage, text, tone);
     setHidden(elements.settingsMessage, !inSetup || inServiceSetup);
     if (inServiceSetup) writeOutcomeInView(elements.serviceSetupStatus, text, tone);
   }
 
   return {
+    shown: () => shown,
     showWorkbenchMessage,
     showProgress(text, tone = 'normal') {
-      const shownNow = readMessage(elements.message);
       // The voice tells itself when it is back, and that is a success.
-      const reconnects = shownNow.text === LIVE_NOTICES.voiceReconnecting && tone === 'normal';
-      const waits = isPassingNotice(shownNow.text) || reconnects;
+      const reconnects = shown.notice === LIVE_NOTICES.voiceReconnecting && tone === 'normal';
+      const waits = shown.notice.tellsOf === 'moment' || reconnects;
       // What has lost its tone was there for long enough.
-      if (shownNow.tone === 'normal' || !waits) showWorkbenchMessage(text, tone);
+      if (shown.tone === 'normal' || !waits) showWorkbenchMessage(text, tone);
     },
     showMemberMessage(text, tone) {
       writeMessage(elements.memberMessage, text, tone);
       showWorkbenchMessage(text, tone);
     },
     withdrawFailure(ending = '') {
-      const { text, tone } = readMessage(elements.message);
-      if (tone === 'error' && text.endsWith(ending)) fade();
+      if (shown.tone === 'error' && shown.notice.running.endsWith(ending)) fade();
+    },
+    withdrawNotice(about) {
+      if (shown.notice.about === about) showWorkbenchMessage('');
     },
     showFailure(error, failureText = '') {
       showWorkbenchMessage(readStringField(error, 'message') || failureText, 'error');

@@ -4,7 +4,8 @@ import { releaseStream } from '../../audio/microphone/microphone-capture.ts';
 import { whileBusy } from '../../dom/busy.ts';
 import { LatestLifetime } from '../../dom/lifetime.ts';
 import { setOptions, setText } from '../../dom/update.ts';
-import { LIVE_NOTICES, microphoneReplaced } from '../../messages/live-notices.ts';
+import { LIVE_FAULTS, LIVE_NOTICES, microphoneReplaced } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { readStringField, userMessage } from '../../messages/user-message.ts';
 import { openFixedGainMicrophone } from '../../session/devices/fixed-gain-microphone.ts';
 import { selectedOutputLabel } from '../../state/form-readers.ts';
@@ -81,7 +82,7 @@ export function createDeviceLists(
       if (id === chosenId()) throw error;
     });
     if (opened === undefined) return;
-    if (!opened) return recordUnopened(LIVE_NOTICES.microphoneMissing);
+    if (!opened) return recordUnopened(SESSION_REFUSALS.microphoneMissing);
     permitted = true;
     // A session draws the level bar itself.
     if (signal.aborted || live.liveRunning) return releaseStream(opened.stream);
@@ -152,7 +153,7 @@ export function createDeviceLists(
     try {
       const read = await whileBusy(elements.device, () => refreshAudioDevices(true));
       if (!read) return;
-      if (read.microphoneCount === 0) return messages.showWorkbenchMessage(LIVE_NOTICES.microphoneMissing, 'error');
+      if (read.microphoneCount === 0) return messages.showWorkbenchMessage(SESSION_REFUSALS.microphoneMissing, 'error');
       const { microphoneId } = settings.loaded;
       const shownId = elements.microphone.value;
       if (namesOneDevice(microphoneId) && shownId !== microphoneId) {
@@ -187,7 +188,7 @@ export function createDeviceLists(
     if (lost === live.outputDeviceLost) return;
     live.setOutputDeviceLost(lost);
     if (lost) live.currentSession?.noteOutputDeviceLost();
-    messages.showWorkbenchMessage(lost ? LIVE_NOTICES.outputLost : LIVE_NOTICES.outputBack, 'warning');
+    messages.showWorkbenchMessage(lost ? LIVE_FAULTS.outputLost : LIVE_NOTICES.outputBack, 'warning');
   }
 
   return {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { settingsPageTests } from '../testing/settings-page.ts';
 
 const openSettings = settingsPageTests();
@@ -179,7 +180,7 @@ test('no microphone is a count of 0, and is told; a refused permission is a fail
   await failWith('NotFoundError');
   assert.equal((await rig.evaluate(({ panels }) => panels.refreshAudioDevices(true))).microphoneCount, 0);
   await rig.evaluate(({ panels }) => panels.readAudioDevicesFromButton());
-  assert.equal(await page.textContent('#runtime-message'), LIVE_NOTICES.microphoneMissing);
+  assert.equal(await page.textContent('#runtime-message'), SESSION_REFUSALS.microphoneMissing);
   await failWith('NotAllowedError');
   await rig.evaluate(({ panels }) => panels.readAudioDevicesFromButton());
   assert.equal(await page.textContent('#mic-summary'), '权限失败');

@@ -1,7 +1,7 @@
 // Puts the device lists, the live mix and the routing wizard together, with the actions that pick a device.
 import { on } from '../../dom/listeners.ts';
 import { shellElement } from '../../dom/shell-element.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
 import { outputNameOf, readSelectOptions, usedOutputId } from '../../state/form-readers.ts';
 import { writeMessage } from '../../state/message-line.ts';
@@ -73,7 +73,7 @@ export function createDevicePanel(ports: Ports, calls: Neighbours) {
     await lists.refreshAudioDevices(true);
     const devices = await listDevices();
     const id = choosePhysicalMicrophone(devices, settings.loaded.microphoneId);
-    if (!id) throw new Error(LIVE_NOTICES.microphoneMissing);
+    if (!id) throw new Error(SESSION_REFUSALS.microphoneMissing);
     if (id === settings.loaded.microphoneId) return;
     await save(id);
     await lists.refreshAudioDevices(true);

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { listDevices } from './list-devices.ts';
 
 test('while a camera hangs the last list counts, and the next one is announced', async (t) => {
@@ -18,7 +18,7 @@ test('while a camera hangs the last list counts, and the next one is announced',
     return list;
   }
 
-  await assert.rejects(listWithin(10_000), { message: LIVE_NOTICES.deviceListHangs });
+  await assert.rejects(listWithin(10_000), { message: SESSION_REFUSALS.deviceListHangs });
   answers.shift()!(['microphone']);
   await setImmediate();
   assert.deepEqual(await listWithin(10_000), ['microphone']);

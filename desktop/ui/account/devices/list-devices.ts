@@ -1,6 +1,6 @@
 // Lists the sound devices. For that the browser also asks the cameras, and a virtual one can hang for hours.
 import { waitAtMost } from '../../../src/shared/async.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 
 const ANSWER_LIMIT_MS = 10_000;
 /** Nobody should wait so long again and again. */
@@ -22,6 +22,6 @@ export async function listDevices(): Promise<readonly MediaDeviceInfo[]> {
   const devices = await waitAtMost(ask(), hangs ? NEXT_LIMIT_MS : ANSWER_LIMIT_MS);
   hangs = !devices;
   if (devices) return devices;
-  if (!last) throw new Error(LIVE_NOTICES.deviceListHangs);
+  if (!last) throw new Error(SESSION_REFUSALS.deviceListHangs);
   return last;
 }

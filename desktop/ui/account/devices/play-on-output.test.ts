@@ -3,7 +3,7 @@ import test, { type TestContext } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import { FakeAudioGraph } from '../../audio/testing/fake-audio-graph.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { errorText } from '../../messages/user-message.ts';
 import { playOnOutput } from './play-on-output.ts';
 
@@ -41,7 +41,7 @@ test('a sound whose device never answers fails with a word on the device', async
     signal: new AbortController().signal,
   });
   t.mock.timers.tick(10_000);
-  await assert.rejects(playing, { message: LIVE_NOTICES.outputCannotStart });
+  await assert.rejects(playing, { message: SESSION_REFUSALS.outputCannotStart });
 });
 
 test('a sound whose device is gone says so, and not just to try again', async (t) => {
@@ -51,5 +51,5 @@ test('a sound whose device is gone says so, and not just to try again', async (t
     signal: new AbortController().signal,
   });
   // What the seller reads of it.
-  assert.equal(await playing.catch((error: unknown) => errorText(error)), LIVE_NOTICES.outputMissing);
+  assert.equal(await playing.catch((error: unknown) => errorText(error)), SESSION_REFUSALS.outputMissing);
 });

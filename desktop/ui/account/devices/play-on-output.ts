@@ -1,7 +1,7 @@
 // Plays one short sound on a chosen output, in an audio graph of its own.
 import { withDeadline } from '../../../src/shared/async.ts';
 import { closeGraph, openOutputDevice } from '../../audio/playback/output-device.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { readStringField } from '../../messages/user-message.ts';
 
 /** A device may never answer, or take no sound. Each sound lasts some two seconds. */
@@ -10,7 +10,7 @@ const LIMIT_MS = 10_000;
 /** The browser's own error would only tell the seller to try again. */
 function deviceFailure(cause: unknown): Error {
   const isGone = readStringField(cause, 'name') === 'NotFoundError';
-  return new Error(isGone ? LIVE_NOTICES.outputMissing : LIVE_NOTICES.outputCannotOpen, { cause });
+  return new Error(isGone ? SESSION_REFUSALS.outputMissing : SESSION_REFUSALS.outputCannotOpen, { cause });
 }
 
 /** Resolves when the sound is over. When `signal` ends, the sound stops and the call fails. */
@@ -31,7 +31,7 @@ export async function playOnOutput(
     source.start();
     await new Promise((ended) => source.addEventListener('ended', ended));
   }
-  const timeoutError = () => new Error(LIVE_NOTICES.outputCannotStart);
+  const timeoutError = () => new Error(SESSION_REFUSALS.outputCannotStart);
   try {
     await withDeadline(play, { timeoutMs: LIMIT_MS, signal, timeoutError });
   } finally {

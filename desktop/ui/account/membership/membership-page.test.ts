@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { ERROR_MESSAGES } from '../../../src/shared/membership/membership-errors.ts';
 import type { PlatformConnectionView } from '../../../src/shared/membership/membership-platform-types.ts';
 import { WALLET_REMINDERS } from '../../messages/known-messages.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { LIVE_FAULTS } from '../../messages/live-notices.ts';
 import type { RunningSession } from '../../state/records/running-session.ts';
 import { signedIn, SIGNED_OUT } from '../../state/testing/sample-membership.ts';
 import { accountChange, agreements, memberPageTests, PHONE, refuse } from '../testing/member-page-tests.ts';
@@ -91,9 +91,12 @@ test('the complaint of a failed reconnect leaves the live screen once the servic
   await page.waitForSelector('#runtime-message.normal', { state: 'attached' });
 
   await announce('heartbeat', unreachable);
-  await window.evaluate(({ messages }, text) => messages.showWorkbenchMessage(text, 'error'), LIVE_NOTICES.serviceAway);
+  await window.evaluate(
+    ({ messages }, text) => messages.showWorkbenchMessage(text, 'error'),
+    LIVE_FAULTS.serviceAway.running,
+  );
   await announce('heartbeat', signedIn());
-  await shows('#runtime-message.error', LIVE_NOTICES.serviceAway);
+  await shows('#runtime-message.error', LIVE_FAULTS.serviceAway.running);
 });
 
 test('the account area outlives a snapshot of the public beta, shows no money, and the shell hears last', async (t) => {

@@ -1,7 +1,7 @@
 // The settings form: filled from the saved record, and read back over it. It is real state, also while hidden.
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { setValue } from '../../dom/update.ts';
-import { SERVICE_CHANGE, serviceChangeText } from '../../messages/service-change.ts';
+import { serviceChange } from '../../messages/service-change.ts';
 import { selectedOutputMode } from '../../state/form-readers.ts';
 import type { ConnectionEditor } from '../service/connection-editor.ts';
 import type { ChosenService } from '../service/service-readers.ts';
@@ -68,14 +68,12 @@ export function createSettingsForm(
     chooseOutputMode(elements, fitted.outputMode);
     languages.fillLanguageSelect(fitted.targetLanguage);
     filled = { ...filled, ...withEdits(fitted, shown, before) };
-    const text = isSameChoice(shown, before) && serviceChangeText(before, fitted, wanted);
-    if (text) messages.showWorkbenchMessage(text, 'warning');
+    const change = isSameChoice(shown, before) ? serviceChange(before, fitted, wanted) : null;
+    if (change) messages.showWorkbenchMessage(change, 'warning');
   }
 
   /** For the moment when the seller has chosen something else, or the other service was not saved. */
-  function withdrawServiceChange(): void {
-    if (SERVICE_CHANGE.test(elements.message.textContent)) messages.showWorkbenchMessage('');
-  }
+  const withdrawServiceChange = () => messages.withdrawNotice('service');
 
   function fill(settings: Settings): void {
     fields.common.write(settings);

@@ -1,7 +1,7 @@
 // Reads a microphone's sound straight from its track. No audio graph lies between, whose device could stop it. And a busy
 // page gets the sound late, but all of it and in order.
 import { waitAtMost } from '../../../src/shared/async.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import type { InputStream } from '../playback/audio-graph.ts';
 import { createHighPass } from './high-pass.ts';
 
@@ -39,7 +39,7 @@ export async function captureMicrophone(stream: MediaStream, highPassHz: number)
   const first = await waitAtMost(reader.read(), FIRST_BLOCK_LIMIT_MS);
   if (!first?.value) {
     close();
-    throw new Error(LIVE_NOTICES.microphoneSilent);
+    throw new Error(SESSION_REFUSALS.microphoneSilent);
   }
   const { sampleRate, numberOfChannels } = first.value;
   const highPasses = Array.from({ length: numberOfChannels }, () => createHighPass(highPassHz, sampleRate));

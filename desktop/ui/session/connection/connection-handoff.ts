@@ -2,7 +2,7 @@
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { mergeTermPhrases, type PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
 import type { AudioClass } from '../../audio/upload/audio-queue.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { elapsedMs } from '../events/rounding.ts';
 import type { ProviderVoice } from '../output/voices/provider-voice.ts';
 import type { MessageRouter } from '../sentences/message-router.ts';
@@ -50,18 +50,18 @@ export class ConnectionHandoff {
     const { ctx, link } = this.#parts;
     if (ctx.settings.apiSource === 'platform')
       throw new Error('平台接口请先停止并结算，更新词典后重新开播；本场不支持双连接纠错');
-    if (ctx.provider !== 'qwen') throw new Error(LIVE_NOTICES.correctionUnsupported);
-    if (!this.#canReplace) throw new Error(LIVE_NOTICES.correctionNotReady);
-    if (this.#inProgress) throw new Error(LIVE_NOTICES.correctionUnderWay);
+    if (ctx.provider !== 'qwen') throw new Error(SESSION_REFUSALS.correctionUnsupported);
+    if (!this.#canReplace) throw new Error(SESSION_REFUSALS.correctionNotReady);
+    if (this.#inProgress) throw new Error(SESSION_REFUSALS.correctionUnderWay);
     const isStillSafe = this.#findPause(CORRECTION_QUIET_MS);
-    if (!isStillSafe) throw new Error(LIVE_NOTICES.correctionNeedsPause);
+    if (!isStillSafe) throw new Error(SESSION_REFUSALS.correctionNeedsPause);
 
     const pairs = mergeTermPhrases(corrections);
     const phrases = mergeTermPhrases(link.phrases, pairs);
     await this.#replace({ phrases, handoffReason: 'correction' }, isStillSafe).catch((cause: unknown) => {
       if (errorMessage(cause) !== START_CANCELLED) throw cause;
       // New speech, a fault or a pause has cancelled the handshake, and that code tells the seller nothing.
-      throw new Error(this.#canReplace ? LIVE_NOTICES.correctionNeedsPause : LIVE_NOTICES.correctionNotReady, {
+      throw new Error(this.#canReplace ? SESSION_REFUSALS.correctionNeedsPause : SESSION_REFUSALS.correctionNotReady, {
         cause,
       });
     });

@@ -38,7 +38,7 @@ export function tellFault(ctx: SessionContext, fault: ReportedFault): void {
 export function tellGivenUp(ctx: SessionContext, occurrenceCount: number): void {
   const { events, provider: activeProvider, window } = ctx;
   events.record('provider.runtime_failure_decision', { activeProvider, occurrenceCount });
-  recordFault(ctx, { message: LIVE_NOTICES.retriesExhausted, providerErrorCode: null }, 'pause');
+  recordFault(ctx, { message: LIVE_NOTICES.retriesExhausted.running, providerErrorCode: null }, 'pause');
   window.showWorkbenchMessage(LIVE_NOTICES.retriesExhausted, 'error');
   window.setRuntimeState('running', '直播继续 · 翻译暂停');
   window.showSessionStatus(

@@ -1,7 +1,7 @@
 // A correction or a rollover must never take the place of a connection that still owes the audience something.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { MUSIC, translationOf } from '../testing/numbered-sentences.ts';
 import { qwenFrames } from '../testing/scripted-provider.ts';
 import { QWEN, ROADS, SessionRig } from '../testing/session-rig.ts';
@@ -47,7 +47,7 @@ const backlogs: Record<string, (rig: SessionRig) => Promise<unknown>> = {
     socket.bufferedAmount = 100_000;
     await rig.speak();
     await rig.wait(1500);
-    await assert.rejects(correct(rig), { message: LIVE_NOTICES.correctionNeedsPause });
+    await assert.rejects(correct(rig), { message: SESSION_REFUSALS.correctionNeedsPause });
     await rig.say(2);
     socket.bufferedAmount = 0;
   },
@@ -131,7 +131,7 @@ test('speech that only the provider has noticed keeps the old connection, also d
   const refused = assert.rejects(correct(rig), /已保留旧会话/);
   old.receive(speechStarted);
   await refused;
-  await assert.rejects(correct(rig), { message: LIVE_NOTICES.correctionNeedsPause });
+  await assert.rejects(correct(rig), { message: SESSION_REFUSALS.correctionNeedsPause });
   old.receive(...answer);
   await correct(rig);
   await rig.stop();
@@ -141,7 +141,7 @@ test('speech that only the provider has noticed keeps the old connection, also d
 test('a correction whose old connection is lost meanwhile says that the session is not ready', async () => {
   const rig = await new SessionRig(QWEN).start();
   const old = rig.provider.socket;
-  const refused = assert.rejects(correct(rig), { message: LIVE_NOTICES.correctionNotReady });
+  const refused = assert.rejects(correct(rig), { message: SESSION_REFUSALS.correctionNotReady });
   old.hangUp();
   await refused;
   await rig.stop();

@@ -2,7 +2,7 @@
 import { errorMessage } from '../../../src/shared/errors.ts';
 import type { SessionCorrection, SessionCorrectionResult } from '../../../src/shared/memory/session-memory-types.ts';
 import type { PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import type { CorrectionOutcome } from '../../workbench/workbench-ports.ts';
 import type { LiveTranslationSession } from '../live-translation-session.ts';
 import type { ControlContext } from './control-ports.ts';
@@ -53,15 +53,15 @@ export function createLiveCorrections(ctx: ControlContext) {
 
   async function submitLiveCorrection(): Promise<CorrectionOutcome> {
     const session = ctx.currentSession();
-    if (!live.liveRunning || !session) return refused(LIVE_NOTICES.correctionWithoutSession);
+    if (!live.liveRunning || !session) return refused(SESSION_REFUSALS.correctionWithoutSession);
     if (live.activeSessionSettings?.apiSource === 'platform') {
       showState();
-      return refused(LIVE_NOTICES.correctionOnPlatform);
+      return refused(SESSION_REFUSALS.correctionOnPlatform);
     }
     const texts = workbench.readLiveCorrection();
-    if (!texts.sourceText || !texts.targetText) return refused(LIVE_NOTICES.correctionIncomplete);
+    if (!texts.sourceText || !texts.targetText) return refused(SESSION_REFUSALS.correctionIncomplete);
     const outcome = await workbench.whileCorrecting(() => correct(session, texts));
-    return outcome ?? refused(LIVE_NOTICES.correctionUnderWay);
+    return outcome ?? refused(SESSION_REFUSALS.correctionUnderWay);
   }
 
   return { submitLiveCorrection };

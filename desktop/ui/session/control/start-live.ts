@@ -3,7 +3,7 @@ import { SingleFlight } from '../../../src/shared/async.ts';
 import { errorMessage } from '../../../src/shared/errors.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
 import { USER_MESSAGES_BY_CODE } from '../../messages/code-messages.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { sessionStopMessage, type StopReason } from '../../messages/session-stop.ts';
 import { userMessage } from '../../messages/user-message.ts';
 import { START_CANCELLED } from '../session-context.ts';
@@ -93,7 +93,7 @@ export function createLiveStart(ctx: ControlContext) {
     // Their failures go to whoever asked for them.
     while (live.sessionStopGate.stopping || cleanUp.running)
       await Promise.allSettled([live.sessionStopGate.waitForStop(), cleanUp.running]);
-    if (service.busy) return messages.showWorkbenchMessage(LIVE_NOTICES.serviceBusy, 'error');
+    if (service.busy) return messages.showWorkbenchMessage(SESSION_REFUSALS.serviceBusy, 'error');
     if (live.runningOrStarting) return;
     try {
       begin();

@@ -1,5 +1,5 @@
 // The stop of a live session, or of a start that has not gone live yet.
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { isWalletStopReason, sessionStopMessage, type StopReason } from '../../messages/session-stop.ts';
 import type { ControlContext } from './control-ports.ts';
 import { acknowledgeSourceWitnessStop, refreshMemory, refreshProductKnowledge, stopHostSession } from './host-stop.ts';
@@ -16,7 +16,7 @@ async function cancelStart(ctx: ControlContext, reason: StopReason): Promise<voi
   live.releaseSessionId();
   workbench.setRuntimeState('idle', '未运行');
   if (confirmed) messages.showWorkbenchMessage('已取消启动并安全停止。', 'success');
-  else messages.showWorkbenchMessage(LIVE_NOTICES.stopUnconfirmed, 'error');
+  else messages.showWorkbenchMessage(SESSION_REFUSALS.stopUnconfirmed, 'error');
   await acknowledgeSourceWitnessStop(ctx, confirmed);
 }
 

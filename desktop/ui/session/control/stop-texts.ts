@@ -1,5 +1,6 @@
 // What the message line and the readiness card say after a stop.
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { always, state } from '../../messages/notice.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { sessionStopMessage, type StopReason } from '../../messages/session-stop.ts';
 import type { HostStop } from './host-stop.ts';
 
@@ -11,7 +12,7 @@ export function stopTexts(reason: StopReason, { confirmed, correctionReview }: H
   const reasonText = sessionStopMessage(reason);
   const sentences = [
     reasonText || (confirmed && `本场已安全停止，${STOPPED}`),
-    !confirmed && LIVE_NOTICES.stopUnconfirmed,
+    !confirmed && SESSION_REFUSALS.stopUnconfirmed,
     leftSpeech && '最后说的话没能全部传给观众。',
     saved > 0 && `${saved} 条非高风险纠错已放入“设置”的“专用词”，等你确认。`,
     highRiskSkipped > 0 && `${highRiskSkipped} 条价格、数字、承诺或功效类纠错按规则只用于本场，没有自动留下。`,
@@ -23,8 +24,8 @@ export function stopTexts(reason: StopReason, { confirmed, correctionReview }: H
   // The shell shows no success. A correction that waits is used in no later session until the seller has decided on it.
   const corrections = saved + highRiskSkipped + waiting + failed;
   return {
-    message: sentences.filter(Boolean).join(' '),
+    message: state(always(sentences.filter(Boolean).join(' ')), saved > 0 ? 'corrections' : undefined),
     tone: reasonText || leftSpeech || corrections > 0 || !confirmed ? 'error' : 'success',
-    readiness: confirmed ? `本场已经安全停止，${STOPPED}${nextStep}` : LIVE_NOTICES.stopUnconfirmed,
+    readiness: confirmed ? `本场已经安全停止，${STOPPED}${nextStep}` : SESSION_REFUSALS.stopUnconfirmed,
   } as const;
 }

@@ -1,7 +1,7 @@
 // Pauses translation by ending the session object, and resumes it with a new one; with a live mix it only holds the input. The
 // host's session stays open.
 import { errorMessage } from '../../../src/shared/errors.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import type { LiveTranslationSession } from '../live-translation-session.ts';
 import type { StartOutcome } from '../start/start-session.ts';
 import type { ControlContext } from './control-ports.ts';
@@ -20,7 +20,7 @@ async function pauseLiveTranslation(ctx: ControlContext, session: LiveTranslatio
   } catch (error) {
     live.setPaused(false);
     workbench.setRuntimeState('running', '暂停未完成');
-    messages.showWorkbenchMessage(LIVE_NOTICES.pauseFailed, 'error');
+    messages.showWorkbenchMessage(SESSION_REFUSALS.pauseFailed, 'error');
     return ctx.events().record('runtime.translation_user_pause_failed', { errorLength: errorMessage(error).length });
   }
   live.detachSession(session);
@@ -36,7 +36,7 @@ function showResumed(ctx: ControlContext, startupState: StartOutcome): void {
   const { workbench, messages } = ctx;
   workbench.renderLiveTuningStatus();
   workbench.renderPauseButton();
-  if (startupState === 'recovering') messages.showWorkbenchMessage(LIVE_NOTICES.resumedWhileReconnecting, 'error');
+  if (startupState === 'recovering') messages.showWorkbenchMessage(SESSION_REFUSALS.resumedWhileReconnecting, 'error');
   else messages.showWorkbenchMessage(RESUMED, 'success');
   ctx.events().record('runtime.translation_user_resumed', { startupState });
 }
@@ -45,7 +45,7 @@ function showResumeFailed({ workbench, messages }: ControlContext, failure: stri
   workbench.setRuntimeState('running', '翻译仍暂停');
   workbench.showMicrophoneStatus('翻译仍暂停', '平台直播和公屏继续；可再次点击“继续翻译”。');
   workbench.showSessionStatus('继续翻译失败', '没有补译暂停期间内容，平台直播和公屏未受影响。');
-  messages.showWorkbenchMessage(`继续翻译失败：${failure || LIVE_NOTICES.resumeFailed}`, 'error');
+  messages.showWorkbenchMessage(`继续翻译失败：${failure || SESSION_REFUSALS.resumeFailed}`, 'error');
 }
 
 async function resumeLiveTranslation(ctx: ControlContext): Promise<void> {
@@ -77,7 +77,7 @@ async function pauseOrResume(ctx: ControlContext): Promise<void> {
     return ctx.messages.showWorkbenchMessage(RESUMED, 'success');
   }
   if (settings?.apiSource === 'platform')
-    return ctx.messages.showWorkbenchMessage(LIVE_NOTICES.platformCannotPause, 'error');
+    return ctx.messages.showWorkbenchMessage(SESSION_REFUSALS.platformCannotPause, 'error');
   // The session also plays the seller's own voice to the audience, and would take that along.
   if (settings?.liveMixEnabled) {
     live.setInputHeld(true);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import type { InputTrack } from '../../audio/playback/audio-graph.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { userMessage } from '../../messages/user-message.ts';
 import { isBareCable } from './bare-cable.ts';
 import { openFixedGainMicrophone } from './fixed-gain-microphone.ts';
@@ -89,7 +89,7 @@ test('only a microphone that cannot fix its gain is asked a second time', async 
   const opened = await openFixedGainMicrophone(refusingOnce('autoGainControl'));
   assert.equal(opened.captureConstraintProfile, 'fixed-gain-compatible');
   const refused = await openFixedGainMicrophone(refusingOnce('deviceId'), 'unplugged').catch((error: Error) => error);
-  assert.equal(userMessage(refused), LIVE_NOTICES.microphoneMissing);
+  assert.equal(userMessage(refused), SESSION_REFUSALS.microphoneMissing);
 });
 
 test('a microphone that never answers is told of, and closed when it does at last', async (t) => {
@@ -97,7 +97,7 @@ test('a microphone that never answers is told of, and closed when it does at las
   const answer = Promise.withResolvers<{ getAudioTracks(): InputTrack[] }>();
   const opening = openFixedGainMicrophone({ getUserMedia: () => answer.promise });
   t.mock.timers.tick(15_000);
-  await assert.rejects(opening, { message: LIVE_NOTICES.microphoneHangs });
+  await assert.rejects(opening, { message: SESSION_REFUSALS.microphoneHangs });
   const stop = t.mock.fn();
   answer.resolve({ getAudioTracks: () => [{ stop } as unknown as InputTrack] });
   await setImmediate();

@@ -3,7 +3,7 @@ import { withDeadline } from '../../../src/shared/async.ts';
 import { asRecord } from '../../../src/shared/values.ts';
 import { releaseStream } from '../../audio/microphone/microphone-capture.ts';
 import type { InputStream } from '../../audio/playback/audio-graph.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 
 /** The system's sound service or a driver can hang, and then never answers. A wireless headset takes some seconds. */
 const ANSWER_LIMIT_MS = 15_000;
@@ -56,7 +56,7 @@ async function ask<Stream extends InputStream>(
 ): Promise<Stream> {
   const answer = devices.getUserMedia(constraints);
   try {
-    const timeoutError = () => new Error(LIVE_NOTICES.microphoneHangs);
+    const timeoutError = () => new Error(SESSION_REFUSALS.microphoneHangs);
     return await withDeadline(() => answer, { timeoutMs: ANSWER_LIMIT_MS, timeoutError });
   } catch (error) {
     // What comes too late must not stay open.

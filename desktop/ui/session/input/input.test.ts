@@ -210,7 +210,7 @@ test('a microphone that is too loud is told once for each time that it lasts, an
     for (let chunk = 0; chunk < chunks; chunk++) await rig.capture(clipped);
     await rig.wait(1500);
   }
-  assert.deepEqual(rig.notices, [LIVE_NOTICES.clipping, LIVE_NOTICES.clipping]);
+  assert.deepEqual(rig.notices, [LIVE_NOTICES.clipping.running, LIVE_NOTICES.clipping.running]);
   await rig.stop();
 });
 
@@ -222,7 +222,7 @@ test('a room that is as loud as a fan beside the microphone is told once, and so
   rig.background = quiet;
   await rig.wait(30_000);
   const advice = '检测到人声候选受环境声干扰，但不会自动停场；请把麦克风靠近主播。';
-  assert.deepEqual(rig.messages, [LIVE_NOTICES.noisy, advice, '收音环境已恢复稳定。']);
+  assert.deepEqual(rig.messages, [LIVE_NOTICES.noisy.running, advice, '收音环境已恢复稳定。']);
   await rig.stop();
 });
 
@@ -436,10 +436,25 @@ test('over a cable, a loose plug that costs the second stream once does not cost
 });
 
 for (const [where, outputLabel, liveMixEnabled, notice] of [
-  ['over a cable', 'CABLE Input (VB-Audio Virtual Cable)', false, LIVE_NOTICES.voiceInMicrophone],
-  ['in a live mix over a mixer', 'VoiceMeeter Input (VB-Audio VoiceMeeter VAIO)', true, LIVE_NOTICES.voiceInMicrophone],
-  ['with a monitor that may be mute', 'LG (NVIDIA High Definition Audio)', false, LIVE_NOTICES.voiceInMicrophone],
-  ['with loudspeakers in the socket for headphones', '耳机 (USB Audio)', false, LIVE_NOTICES.voicePastHeadphones],
+  ['over a cable', 'CABLE Input (VB-Audio Virtual Cable)', false, LIVE_NOTICES.voiceInMicrophone.running],
+  [
+    'in a live mix over a mixer',
+    'VoiceMeeter Input (VB-Audio VoiceMeeter VAIO)',
+    true,
+    LIVE_NOTICES.voiceInMicrophone.running,
+  ],
+  [
+    'with a monitor that may be mute',
+    'LG (NVIDIA High Definition Audio)',
+    false,
+    LIVE_NOTICES.voiceInMicrophone.running,
+  ],
+  [
+    'with loudspeakers in the socket for headphones',
+    '耳机 (USB Audio)',
+    false,
+    LIVE_NOTICES.voicePastHeadphones.running,
+  ],
 ] as const) {
   test(`${where} the echo canceller is heard only once the microphone hears the voice, and from then on`, async () => {
     const rig = new SessionRig({ ...QWEN, outputDeviceId: 'cable', liveMixEnabled });
@@ -496,7 +511,7 @@ for (const [what, sound, isSilenced] of [
       rig.microphones.map(({ stopped }) => stopped),
       [false, false],
     );
-    assert.ok(!rig.messages.includes(LIVE_NOTICES.voicePastHeadphones));
+    assert.ok(!rig.messages.includes(LIVE_NOTICES.voicePastHeadphones.running));
     await rig.stop();
     assert.deepEqual(rig.spoken, [1, 2, 3]);
     assert.equal(Number(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks')[0]) > 20, isSilenced);
@@ -670,8 +685,8 @@ test('a phone that plays the live stream beside the microphone is told to the se
   await rig.speak();
   // By then the voice has ended more than a second ago.
   await rig.wait(6600);
-  assert.ok(!rig.messages.includes(LIVE_NOTICES.streamInMicrophone));
+  assert.ok(!rig.messages.includes(LIVE_NOTICES.streamInMicrophone.running));
   for (let chunk = 0; chunk < 10; chunk++) await rig.capture(new Float32Array(1600).fill(0.01));
-  assert.equal(rig.messages.at(-1), LIVE_NOTICES.streamInMicrophone);
+  assert.equal(rig.messages.at(-1), LIVE_NOTICES.streamInMicrophone.running);
   await rig.stop();
 });

@@ -3,8 +3,8 @@
 import { SingleFlight, withDeadline } from '../../../src/shared/async.ts';
 import { CHUNK_MS } from '../../audio/microphone/pcm-chunker.ts';
 import { MICROPHONE_SAMPLE_RATE } from '../../audio/pcm16.ts';
+import type { StandingFault } from '../../messages/live-notices.ts';
 import { readStringField } from '../../messages/user-message.ts';
-import type { StandingFault } from '../../state/records/running-session.ts';
 import type { AudioUpload } from '../connection/audio-upload.ts';
 import { ExpeditableWait } from '../expeditable-wait.ts';
 import type { SessionContext } from '../session-context.ts';

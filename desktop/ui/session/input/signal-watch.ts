@@ -8,7 +8,7 @@ import {
   type InputQualitySnapshot,
 } from '../../audio/microphone/input-quality.ts';
 import type { SpeechDecision } from '../../audio/speech-activity/speech-activity-detector.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { LIVE_NOTICES, soundInterrupted } from '../../messages/live-notices.ts';
 import { microphoneLevelPercent } from '../devices/microphone-level.ts';
 import { roundTo } from '../events/rounding.ts';
 import type { SessionContext } from '../session-context.ts';
@@ -66,7 +66,7 @@ export class SignalWatch {
     const { discontinuities, maxGapMs, capturedAudioMs } = this.#continuity.record(nowMs);
     if (discontinuities <= this.#lastDiscontinuities) return;
     this.#lastDiscontinuities = discontinuities;
-    window.showWorkbenchMessage(`检测到收音数据中断，最长间隔 ${maxGapMs} ms；请检查设备负载或弱网环境。`, 'error');
+    window.showWorkbenchMessage(soundInterrupted(maxGapMs), 'error');
     events.record('audio.input_discontinuity', { discontinuities, maxGapMs, capturedAudioMs });
   }
 

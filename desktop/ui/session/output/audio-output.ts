@@ -7,6 +7,7 @@ import type { AudioGraph, AudioSink, AudioStage, LiveAudioGraph } from '../../au
 import { MovableGraph } from '../../audio/playback/movable-graph.ts';
 import { closeGraph, openOutputDevice } from '../../audio/playback/output-device.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { readStringField } from '../../messages/user-message.ts';
 import { liveMixPlan, type LiveMixPlan } from '../devices/live-mix-plan.ts';
 import { StandstillWatch } from '../devices/standstill-watch.ts';
@@ -155,13 +156,13 @@ export class AudioOutput {
     await withDeadline(() => openOutputDevice(graph, sink), limit).catch((cause: unknown) => {
       const givenUp = this.#deviceLost || this.#closing.signal.aborted;
       if (!givenUp) this.#reportStandstill(graph, errorMessage(cause).length);
-      throw new Error(LIVE_NOTICES.outputCannotOpen, { cause });
+      throw new Error(SESSION_REFUSALS.outputCannotOpen, { cause });
     });
     const failure = await withDeadline(() => graph.resume(), limit).then(() => null, errorMessage);
     if (failure === null && graph.state === 'running') return;
     // Each further attempt would only fill the log.
     if (!this.#deviceLost) this.#reportStandstill(graph, failure?.length);
-    throw new Error(failure === null ? LIVE_NOTICES.outputSuspended : LIVE_NOTICES.outputCannotStart);
+    throw new Error(failure === null ? LIVE_NOTICES.outputSuspended.running : SESSION_REFUSALS.outputCannotStart);
   }
 
   /** The voice first waits for its device. Then it plays on unheard, and the subtitles that follow it are shown. */

@@ -51,7 +51,7 @@ test('the seller reads that the separate voice reconnects only until it is back'
   await rig.wait(500);
   rig.provider.voiceSockets[0]!.hangUp();
   await rig.wait(3000);
-  assert.ok(rig.messages.includes(LIVE_NOTICES.voiceReconnecting));
+  assert.ok(rig.messages.includes(LIVE_NOTICES.voiceReconnecting.running));
   assert.match(rig.messages.at(-1)!, /译音连接已恢复/);
   await rig.stop();
 });
@@ -64,7 +64,7 @@ test('the seller also reads that the separate voice is back when it connects for
   down.translation = false;
   while (rig.session.translationRecoveryState.reconnecting) await rig.wait(100);
   await rig.wait(300);
-  assert.equal(userMessage(rig.messages.at(-1)), LIVE_NOTICES.voiceReconnecting);
+  assert.equal(userMessage(rig.messages.at(-1)), LIVE_NOTICES.voiceReconnecting.running);
   down.voice = false;
   await rig.wait(3000);
   assert.match(rig.messages.at(-1)!, /译音连接已恢复/);

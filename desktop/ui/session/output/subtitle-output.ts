@@ -6,6 +6,7 @@ import type { Timer } from '../../../src/shared/timers.ts';
 import { clamp } from '../../../src/shared/values.ts';
 import type { SubtitleFallbackCue } from '../../audio/split-tts/player-options.ts';
 import { CAPTION_PLACEHOLDERS } from '../../messages/caption-placeholders.ts';
+import { failureNotice } from '../../messages/user-message.ts';
 import type { ProviderLink } from '../connection/provider-link.ts';
 import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
 import type { NormalizedProviderEvent } from '../provider-events/provider-event.ts';
@@ -189,7 +190,7 @@ export class SubtitleOutput {
         if (this.#waiting === 0 && !gate.stopping) this.#showNewestCaption();
       };
       gate.queueDisplay(show).catch((error: unknown) => {
-        ctx.window.showWorkbenchMessage(errorMessage(error) || '译音回退字幕显示失败', 'error');
+        ctx.window.showWorkbenchMessage(failureNotice(errorMessage(error) || '译音回退字幕显示失败'), 'error');
       });
     }
   }

@@ -1,13 +1,13 @@
 // The notice that an AI translates, spoken once before a live session: by our separate voice, or by the platform's server.
 import { playAiOpening } from '../../audio/playback/opening-prompt.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { dueServerOpening } from '../output/voices/separate-voice-setup.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionParts } from '../session-parts.ts';
 
 const OPENING_TIMEOUT_MS = 30_000;
 const NOT_PLAYED = '开场语音提示未播完，本次同传尚未开始。';
-const REFUSED = { authentication: LIVE_NOTICES.keyRefusedAtStart, quota: LIVE_NOTICES.quotaSpentAtStart };
+const REFUSED = { authentication: SESSION_REFUSALS.keyRefusedAtStart, quota: SESSION_REFUSALS.quotaSpentAtStart };
 
 export function hasOpening(ctx: SessionContext): boolean {
   return Boolean(ctx.aiOpeningText || dueServerOpening(ctx));
@@ -58,8 +58,8 @@ export async function prepareSeparateVoice(
   }
   if (!ctx.aiOpeningText || ctx.window.facts().openingPlayedSessions.has(ctx.memorySessionId)) return;
   if (separateVoice.refusal) throw new Error(REFUSED[separateVoice.refusal]);
-  if (!connected) throw new Error(LIVE_NOTICES.voiceNotConnectedAtStart);
-  if (!player?.enqueue(ctx.aiOpeningText)) throw new Error(LIVE_NOTICES.openingNotSpoken);
+  if (!connected) throw new Error(SESSION_REFUSALS.voiceNotConnectedAtStart);
+  if (!player?.enqueue(ctx.aiOpeningText)) throw new Error(SESSION_REFUSALS.openingNotSpoken);
   const idle = await player.waitForPlaybackIdle(OPENING_TIMEOUT_MS);
   // A voice that was lost is idle too, without having spoken.
   if (!idle || separateVoice.unavailable || separateVoice.returning || ending.begun)

@@ -167,7 +167,7 @@ class DropEvening {
     for (const [what, order] of Object.entries({ heard, shown }))
       if (order.some((sentence, at) => sentence < order[at - 1]!))
         findings.push(`${what} in the order ${order.join(', ')}`);
-    if (rig.messages.includes(LIVE_NOTICES.sentenceRefused)) findings.push('a sentence was blamed');
+    if (rig.messages.includes(LIVE_NOTICES.sentenceRefused.running)) findings.push('a sentence was blamed');
     if (rows.length > new Set(rows.map(([, text]) => text)).size) findings.push('a row stands twice');
     const unfinished = translations.filter(({ final }) => !final);
     if (unfinished.length > 0 && !this.#paused)

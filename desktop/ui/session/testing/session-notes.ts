@@ -135,7 +135,8 @@ export abstract class SessionNotes {
       selectedMicrophoneLabel: () => 'Studio microphone',
       selectedOutputLabel: () => this.outputLabel,
       usedOutputLabel: () => (this.facts.outputDeviceId ? this.outputLabel : ''),
-      showWorkbenchMessage: (text, tone) => {
+      showWorkbenchMessage: (message, tone) => {
+        const text = typeof message === 'string' ? message : message.running;
         this.messages.push(text);
         if (tone !== 'normal') this.notices.push(text);
       },

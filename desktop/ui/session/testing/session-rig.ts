@@ -5,7 +5,7 @@ import type { Settings } from '../../../src/shared/host/settings.ts';
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import { sleep, type Timer, type Timers } from '../../../src/shared/timers.ts';
 import { asRecord } from '../../../src/shared/values.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import type { SessionPlan } from '../session-context.ts';
 import type { SessionMedia, SessionPorts } from '../session-ports.ts';
 import { FakeCapture, FakeLiveGraph, FakeMicrophone } from './fake-media.ts';
@@ -239,10 +239,11 @@ export class SessionRig extends SessionNotes {
         return graph;
       },
       captureMicrophone: async (stream) => {
-        if (this.laterStreamsSilent && stream !== this.microphones[0]) throw new Error(LIVE_NOTICES.microphoneSilent);
+        if (this.laterStreamsSilent && stream !== this.microphones[0])
+          throw new Error(SESSION_REFUSALS.microphoneSilent);
         if (stream === this.#silentStream) {
           await sleep(8000, this.clock);
-          throw new Error(LIVE_NOTICES.microphoneSilent);
+          throw new Error(SESSION_REFUSALS.microphoneSilent);
         }
         const capture = new FakeCapture(this.clock, this.sampleRate);
         this.captures.push(capture);
@@ -257,7 +258,7 @@ export class SessionRig extends SessionNotes {
         const leavesEcho = asRecord(echoCancellation).ideal === false;
         if (leavesEcho && (this.echoStream === 'refuses' || this.echoStream === 'hangs')) {
           if (this.echoStream === 'hangs') await sleep(15_000, this.clock);
-          throw new Error(LIVE_NOTICES.microphoneHangs);
+          throw new Error(SESSION_REFUSALS.microphoneHangs);
         }
         this.microphoneIds.push(asRecord(deviceId).exact);
         if (this.microphoneMissing) throw new DOMException('Requested device not found', this.microphoneError);

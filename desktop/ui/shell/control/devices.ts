@@ -1,13 +1,14 @@
 // The microphone, the sound output, and the way into the streaming software.
 import { Generation } from '../../../src/shared/generation.ts';
 import { isPhysicalMicrophoneLabel, namesOneDevice } from '../../account/devices/device-choice.ts';
-import { MICROPHONE_REPLACED, microphoneBack, microphoneReplaced } from '../../messages/live-notices.ts';
+import { microphoneBack, microphoneReplaced } from '../../messages/live-notices.ts';
+import type { Notice } from '../../messages/notice.ts';
 import { requireChoice, type ControlPorts } from './control-ports.ts';
 import type { ShellControl } from './shell-control.ts';
 
 export function deviceControl({ host, state, messages, account, reader }: ControlPorts) {
   /** Names the microphone in a missing one's place, until a check has ended without a failure, which would cover it. */
-  let replacement = '';
+  let replacement: Notice | null = null;
   /** Advanced by each choice of a microphone. One that is made while a check runs has replaced none. */
   const choices = new Generation();
 
@@ -27,9 +28,9 @@ export function deviceControl({ host, state, messages, account, reader }: Contro
       account.clearHeardMicrophone();
       await account.saveSettingsPatch({ microphoneId });
       state.settings.noteMissingMicrophone(null);
-      replacement = '';
+      replacement = null;
       // The one that it names is no longer used.
-      if (MICROPHONE_REPLACED.test(reader.message().text)) messages.showWorkbenchMessage('');
+      messages.withdrawNotice('microphone');
       // With its plug out for a second, the system's default is another one, which the sale would keep.
       if (!namesOneDevice(microphoneId)) return account.selectPhysicalMicrophone();
       await account.refreshAudioDevices(true);
@@ -61,7 +62,7 @@ export function deviceControl({ host, state, messages, account, reader }: Contro
           if (replacement) messages.showWorkbenchMessage(replacement, 'warning');
         }
       }
-      replacement = '';
+      replacement = null;
     },
     runRouteTest: async () => account.audioRoutingWizard.open(),
     confirmRoute: async () => account.audioRoutingWizard.confirm(),

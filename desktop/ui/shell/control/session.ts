@@ -1,6 +1,6 @@
 // Starting, holding, correcting and stopping a session.
 import { setValue } from '../../dom/update.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { SERVICE_NOT_SAVED } from '../snapshot/checks.ts';
 import type { ControlPorts } from './control-ports.ts';
 import type { ShellControl } from './shell-control.ts';
@@ -46,7 +46,7 @@ export function sessionControl(ports: ControlPorts) {
       const { correctionAllowed, correctionHint } = getSnapshot();
       // The sale may have ended behind the open dialog, and the hint would then read as if the correction were kept.
       const hasEnded = !state.live.liveRunning && state.settings.loaded.apiSource === 'byok';
-      if (!correctionAllowed) throw new Error(hasEnded ? LIVE_NOTICES.correctionWithoutSession : correctionHint);
+      if (!correctionAllowed) throw new Error(hasEnded ? SESSION_REFUSALS.correctionWithoutSession : correctionHint);
       if (!persist) throw new Error('本场纠正沿用停播后待确认流程，请在待确认中决定是否保留。');
       setValue(elements.liveCorrectionSource, source);
       setValue(elements.liveCorrectionTarget, target);

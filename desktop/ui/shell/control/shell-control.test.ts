@@ -311,12 +311,13 @@ test('the banner says that the corrections of a sale wait until the seller has d
   });
   const correctionReview = { saved: 2, highRiskSkipped: 1, waiting: 0, failed: 0 };
   const { message, tone } = stopTexts('user', { confirmed: true, correctionReview }, false);
-  const tell = (text: string) =>
-    parts.evaluate(({ messages }, stop) => messages.showWorkbenchMessage(stop.text, stop.tone), { text, tone });
   const [first, last] = await call('listPendingTerms');
-  await tell(message);
+  await parts.evaluate(({ messages }, stop) => messages.showWorkbenchMessage(stop.message, stop.tone), {
+    message,
+    tone,
+  });
   await call('resolvePendingTerm', first!.id, 'approve');
-  assert.equal((await snapshot()).notice, message);
+  assert.equal((await snapshot()).notice, message.running);
   await call('resolvePendingTerm', last!.id, 'reject');
   assert.equal((await snapshot()).notice, '');
 });

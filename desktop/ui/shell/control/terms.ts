@@ -3,7 +3,6 @@ import { SCOPE_KEYS } from '../../../src/shared/host/settings.ts';
 import type { MemoryEntryRequest, MemorySnapshot, MemoryTerm } from '../../../src/shared/memory/memory-types.ts';
 import { termPhraseKey } from '../../../src/shared/memory/term-phrases.ts';
 import { visibleText } from '../../../src/shared/text.ts';
-import { CORRECTIONS_WAIT } from '../../messages/live-notices.ts';
 import { readUnusedTerms } from '../../workbench/memory/term-use.ts';
 import type { ControlPorts } from './control-ports.ts';
 import type { ShellControl, TermDraft } from './shell-control.ts';
@@ -16,7 +15,7 @@ const keyOf = ({ targetLanguage, sourceText, scope }: MemoryTerm) =>
   JSON.stringify([targetLanguage, termPhraseKey(sourceText), ...SCOPE_KEYS.map((key) => scope[key])]);
 
 export function termControl(ports: ControlPorts) {
-  const { host, state, account, panels, reader, messages } = ports;
+  const { host, state, account, panels, messages } = ports;
 
   async function applyMemory(ask: () => Promise<MemorySnapshot>, refusal = ACCOUNT_CHANGED): Promise<MemorySnapshot> {
     state.account.requireSignedIn();
@@ -67,7 +66,7 @@ export function termControl(ports: ControlPorts) {
       const resolve = async () => (await host.resolveMemoryCandidate(id, action, { confirmedHighRisk })).snapshot;
       return account.runSettingsMutation(async () => {
         const { candidates } = await applyMemory(resolve);
-        if (candidates.length === 0 && CORRECTIONS_WAIT.test(reader.message().text)) messages.withdrawFailure();
+        if (candidates.length === 0) messages.withdrawNotice('corrections');
       });
     },
     async saveTerm(term) {

@@ -148,7 +148,7 @@ test('a failure stands above a warning that still holds, until there is other ne
     recheckDevices: () => Promise.reject(new Error('x')),
   });
   const banners = () => page.locator('.tf-notice p').allTextContents();
-  const standingWarning = LIVE_NOTICES.membershipOffline;
+  const standingWarning = LIVE_NOTICES.membershipOffline.running;
   await show(changed(LIVE, { standingWarning, notice: '收音环境较差' }));
   assert.deepEqual(await banners(), [standingWarning]);
   await button('检测').click();

@@ -6,7 +6,7 @@ import { whenEnded } from '../../dom/lifetime.ts';
 import { shellTextElement } from '../../dom/shell-element.ts';
 import { setAttributes } from '../../dom/update.ts';
 import type { AlertId } from '../../messages/alerts.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { userMessage } from '../../messages/user-message.ts';
 import { openReportDialog } from '../screens/setup/report-dialog.ts';
@@ -163,7 +163,7 @@ function isOutdated(errorText: string, before: ShellSnapshot, next: ShellSnapsho
   if (newWarning && next.phase === 'live') return true;
   // It told why the seller's own try to mend this has failed.
   if (openProblem(before) && !openProblem(next)) return true;
-  return errorText === LIVE_NOTICES.microphoneMissing && hasMicrophone(next);
+  return errorText === SESSION_REFUSALS.microphoneMissing && hasMicrophone(next);
 }
 
 function hasMicrophone({ microphones }: ShellSnapshot): boolean {

@@ -4,8 +4,9 @@ import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { ALERT_MESSAGES } from '../../messages/alerts.ts';
-import { LIVE_NOTICES, microphoneBack, microphoneReplaced } from '../../messages/live-notices.ts';
+import { LIVE_FAULTS, LIVE_NOTICES, microphoneBack, microphoneReplaced } from '../../messages/live-notices.ts';
 import { LOCAL_FAILURE_RULES } from '../../messages/local-failures.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { CHAT_NOT_AGREED } from '../../messages/workbench-refusals.ts';
 import { stopTexts } from '../../session/control/stop-texts.ts';
@@ -16,15 +17,19 @@ const openShell = shellTests(import.meta);
 
 const correctionReview = { saved: 1, highRiskSkipped: 1, waiting: 1, failed: 1 };
 /** Only the workbench's pause can fail so, and the button stands there. */
-const { pauseFailed: _, ...liveNotices } = LIVE_NOTICES;
-const MESSAGES = [
-  ...Object.values({ ...ALERT_MESSAGES, ...liveNotices }),
-  ...Object.values(SHELL_TEXT).filter((text) => typeof text === 'string'),
-  ...LOCAL_FAILURE_RULES.map(([, text]) => text),
-  CHAT_NOT_AGREED,
+const { pauseFailed: _, ...refusals } = SESSION_REFUSALS;
+const notices = [
+  ...Object.values({ ...LIVE_FAULTS, ...LIVE_NOTICES }),
   microphoneReplaced(''),
   microphoneBack(''),
   stopTexts('user', { confirmed: true, correctionReview }, false).message,
+];
+const MESSAGES = [
+  ...notices.flatMap(({ running, paused, ending }) => [running, paused, ending]),
+  ...Object.values({ ...ALERT_MESSAGES, ...refusals }),
+  ...Object.values(SHELL_TEXT).filter((text) => typeof text === 'string'),
+  ...LOCAL_FAILURE_RULES.map(([, text]) => text),
+  CHAT_NOT_AGREED,
 ];
 /** Such as: 请在“设置”的“常见问答”里. */
 const PLACE = /(?:在|到|点|打开|放入|放进|把|改回)((?:“[^”]+”的?)+)/g;

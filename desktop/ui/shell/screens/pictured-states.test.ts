@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { calculateOverlayBounds, DEFAULT_OVERLAY_SIZE } from '../../../src/host/windows/overlay-window-placement.ts';
 import { createDesk } from '../../../src/host/windows/testing/desk.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { LIVE_FAULTS, LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { SMALLEST_WINDOW } from '../../testing/page-tests.ts';
 import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
 import { changed, IDLE, LIVE, NEW_VERSION, STARTING, SUMMARY, UNREADY } from '../testing/sample-snapshots.ts';
@@ -140,12 +140,15 @@ test('in the smallest window no notice covers a title, and a long translation le
 
   // Windows' title bar and borders take the rest of the smallest window.
   await page.setViewportSize({ width: SMALLEST_WINDOW.width - 16, height: SMALLEST_WINDOW.height - 39 });
-  for (const standingWarning of Object.values(LIVE_NOTICES)) {
+  for (const standingWarning of Object.values({ ...LIVE_FAULTS, ...LIVE_NOTICES }).flatMap((notice) => [
+    notice.running,
+    notice.paused,
+  ])) {
     await change({ alert: null, standingWarning });
     await assertTitleFree(standingWarning);
   }
 
-  await change({ alert: 'memory-rebuilt', standingWarning: LIVE_NOTICES.captureStopped });
+  await change({ alert: 'memory-rebuilt', standingWarning: LIVE_FAULTS.captureStopped.running });
   await button('暂停翻译').click();
   await takeCalls();
   assert.equal(await page.locator('.tf-notice > *').count(), 3);

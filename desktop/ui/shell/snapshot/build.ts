@@ -20,7 +20,7 @@ import type { ShellAccount, ShellCheck, ShellPublicChat, ShellService, ShellSnap
 import { describeVoices } from './voices.ts';
 import type { WorkbenchReader } from './workbench-reader.ts';
 
-export interface SnapshotSources extends Pick<ShellPorts, 'state' | 'account' | 'workbench' | 'panels'> {
+export interface SnapshotSources extends Pick<ShellPorts, 'state' | 'messages' | 'account' | 'workbench' | 'panels'> {
   readonly reader: WorkbenchReader;
   readonly updateNoticeState: UpdateNoticeState;
   supportModeActive(): boolean;
@@ -34,7 +34,7 @@ const CORRECTION_HINTS = {
 };
 
 export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
-  const { state, account, workbench, panels, reader } = sources;
+  const { state, messages, account, workbench, panels, reader } = sources;
   state.resetIfAccountChanged();
   const { live } = state;
   const settings = state.settings.loaded;
@@ -96,7 +96,7 @@ export function buildShellSnapshot(sources: SnapshotSources): ShellSnapshot {
     onboarding: readShellPreparation(account.audioRoutingWizard),
     virtualAudio: { installed: outputs.some(({ label }) => isVirtualDeviceLabel(label)) },
     standingWarning: readStandingWarning(state, workbench.subtitleOverlayShown()),
-    notice: readNotice(state, reader),
+    notice: readNotice(state, messages.shown(), reader),
     success: paymentsUiEnabled() ? reader.paymentSuccess() : '',
     alert: readAlert(state),
   };

@@ -5,9 +5,10 @@ import type { MinuteRates, PriceItem } from '../../../src/shared/membership/bean
 import type { DirectWalletStatus } from '../../../src/shared/membership/membership-platform-types.ts';
 import type { SelectOption } from '../../dom/update.ts';
 import type { AlertId } from '../../messages/alerts.ts';
+import type { StandingFault } from '../../messages/live-notices.ts';
 import type { HostedStopStatus } from '../../state/records/last-session-record.ts';
 import type { RecapCounters } from '../../state/records/live-record.ts';
-import type { ConnectionFacts, StandingFault } from '../../state/records/running-session.ts';
+import type { ConnectionFacts } from '../../state/records/running-session.ts';
 import type { PlayedVoices } from '../../state/streamed-microphone.ts';
 import type { ChatNotice } from '../../workbench/chat/chat-notice.ts';
 

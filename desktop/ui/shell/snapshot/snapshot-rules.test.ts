@@ -3,8 +3,11 @@ import { test } from 'node:test';
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { ApiConnectionView, ProviderId } from '../../../src/shared/providers/provider-types.ts';
 import { USER_MESSAGES_BY_CODE } from '../../messages/code-messages.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { LIVE_FAULTS, LIVE_NOTICES } from '../../messages/live-notices.ts';
+import type { Notice } from '../../messages/notice.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { SESSION_STOP_MESSAGES } from '../../messages/session-stop.ts';
+import { failureNotice } from '../../messages/user-message.ts';
 import { numberIn, sourceOf, translationOf } from '../../session/testing/numbered-sentences.ts';
 import { ROADS, SessionRig } from '../../session/testing/session-rig.ts';
 import type { LiveMemoryContext } from '../../state/records/live-record.ts';
@@ -234,107 +237,98 @@ test('own keys that nobody has entered are not called configured, and the way ba
   assert.match(hint({}), /改回“平台服务”/);
 });
 
-test('on a full disk, the seller still reads why a start has failed and which sentence was lost', () => {
-  const state = createRendererState();
-  const { live, lastSession } = state;
-  const line = { text: '', tone: 'error' } as const;
-  const notice = (text: string) =>
-    readNotice(state, { message: () => ({ ...line, text }), outputs: () => [] } as unknown as WorkbenchReader);
-  const onRecord = '本场翻译记录未能完整保存，请检查本机存储空间。';
-
-  live.beginStart();
-  lastSession.setHistorySaveNotice(onRecord);
-  assert.equal(notice(''), onRecord);
-  assert.equal(notice(LIVE_NOTICES.keyRefusedAtStart), LIVE_NOTICES.keyRefusedAtStart);
-  live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
-  assert.equal(notice(LIVE_NOTICES.sentenceRefused), LIVE_NOTICES.sentenceRefused);
-  assert.equal(notice(LIVE_NOTICES.diagnosticsNotSaved), onRecord);
-});
-
-test('while the service is away, only a seller who has another one is sent to it', () => {
-  const state = createRendererState();
-  const { live, service } = state;
-  const sellOn = (apiSource: 'platform' | 'byok') =>
-    live.acceptStart({} as never, { apiSource } as Settings, live.apiConnectionPlan);
-  const warning = () => readStandingWarning(state, true);
-
-  live.beginStart();
-  live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
-  live.attachSession({ standingFault: 'serviceAway' } as never);
-  sellOn('platform');
-  assert.equal(warning(), LIVE_NOTICES.onlyServiceAway);
-  live.setInputHeld(true);
-  assert.doesNotMatch(warning(), /自动继续/);
-  live.setInputHeld(false);
-  service.mergeCredentialStatuses(OWN_KEYS.credentials!);
-  assert.equal(warning(), LIVE_NOTICES.serviceAway);
-  service.mergeCredentialStatuses({ qwen: { ...OWN_KEYS.credentials!.qwen!, configured: false } });
-  sellOn('byok');
-  assert.equal(warning(), LIVE_NOTICES.serviceAway);
-});
-
-function sellingWith(settings: Partial<Settings>, started = {}) {
+function sellingWith(settings: Partial<Settings>) {
   const state = createRendererState();
   const { live } = state;
   live.beginStart();
-  live.acceptStart(started as never, settings as Settings, live.apiConnectionPlan);
+  live.acceptStart({ historyAvailable: true } as never, settings as Settings, live.apiConnectionPlan);
   live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
   return state;
 }
 
-test('whoever unplugs the microphone or the headphones in a pause reads that the translation goes on only at the button', () => {
-  const state = sellingWith({ outputMode: 'voice' });
-  const { live } = state;
-  for (const standingFault of ['microphoneLost', 'microphoneForbidden', 'microphoneTaken', 'outputLost'] as const) {
-    live.attachSession({ standingFault } as never);
-    live.setInputHeld(true);
-    assert.match(readStandingWarning(state, true), /(?:麦克风，|接好后)再点“继续翻译”[；。]/);
-    assert.doesNotMatch(readStandingWarning(state, true), /自动/);
-    live.setInputHeld(false);
-    assert.equal(readStandingWarning(state, true), LIVE_NOTICES[standingFault]);
+test('on a full disk, the seller still reads why a start has failed and which sentence was lost', () => {
+  const state = createRendererState();
+  const { live, lastSession } = state;
+  const reader = { outputs: () => [] } as unknown as WorkbenchReader;
+  const told = (notice: Notice) => readNotice(state, { notice, tone: 'error' }, reader);
+  const failure = SESSION_REFUSALS.keyRefusedAtStart;
+  const onRecord = '本场翻译记录未能完整保存，请检查本机存储空间。';
+
+  live.beginStart();
+  lastSession.setHistorySaveNotice(onRecord);
+  assert.equal(told(failureNotice('')), onRecord);
+  assert.equal(told(failureNotice(failure)), failure);
+  live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
+  assert.equal(told(LIVE_NOTICES.sentenceRefused), LIVE_NOTICES.sentenceRefused.running);
+  assert.equal(told(LIVE_NOTICES.diagnosticsNotSaved), onRecord);
+});
+
+test('while the service is away, only a seller who has another one is sent to it', () => {
+  const { onlyServiceAway } = LIVE_NOTICES;
+  const { serviceAway } = LIVE_FAULTS;
+  const configured = OWN_KEYS.credentials!;
+  for (const [apiSource, credentials, notice] of [
+    ['platform', {}, onlyServiceAway],
+    ['platform', configured, serviceAway],
+    ['byok', {}, serviceAway],
+  ] as const) {
+    const state = sellingWith({ apiSource });
+    state.live.attachSession({ standingFault: 'serviceAway' } as never);
+    state.service.mergeCredentialStatuses(credentials);
+    assert.equal(readStandingWarning(state, true), notice.running);
   }
 });
 
-test('whoever replaces a lost microphone or headphones by another device reads that the sale will not take it up', () => {
-  const state = sellingWith({ outputMode: 'voice' });
+test('each notice is told in the words of the moment: in the sale, in a pause, and while it ends', () => {
+  const reader = { outputs: () => [] } as unknown as WorkbenchReader;
+  const state = sellingWith({ outputMode: 'voice', apiSource: 'byok' });
   const { live } = state;
-  for (const standingFault of ['microphoneLost', 'outputLost'] as const)
-    for (const subtitlesShown of [true, false])
-      for (const paused of [true, false]) {
-        live.attachSession({ standingFault } as never);
-        live.setInputHeld(paused);
-        assert.match(readStandingWarning(state, subtitlesShown), /；要换另一个，请结束翻译后重新/);
-      }
+  const told = (notice: Notice) => {
+    const [standingFault] = Object.entries(LIVE_FAULTS).find(([, fault]) => fault === notice) ?? [null];
+    live.attachSession({ standingFault } as never);
+    return standingFault ? readStandingWarning(state, true) : readNotice(state, { notice, tone: 'error' }, reader);
+  };
+  const notices = Object.values({ ...LIVE_FAULTS, ...LIVE_NOTICES });
+  for (const notice of notices) assert.equal(told(notice), notice.running);
+  live.setInputHeld(true);
+  for (const notice of notices) assert.equal(told(notice), notice.paused);
+  void live.sessionStopGate.stop(() => new Promise(() => {}));
+  for (const notice of notices) assert.equal(told(notice), notice.ending);
+});
+
+test('in a pause nothing goes on by itself, and neither then nor at an end are words asked for that nobody translates', () => {
+  for (const [name, { paused, ending }] of Object.entries({ ...LIVE_FAULTS, ...LIVE_NOTICES })) {
+    assert.doesNotMatch(paused, /自动(?:继续|恢复)|翻译(?:仍在)?继续(?!”)/, name);
+    if (/补上/.test(paused)) assert.match(paused, /暂停中说的不会翻译/, name);
+    if (/再说一遍/.test(paused)) assert.match(paused, /点“继续翻译”后再说一遍/, name);
+    if (/再说一遍/.test(ending)) assert.match(ending, /重新开始翻译后再说一遍/, name);
+  }
+});
+
+test('what reaches nobody without the subtitle window is told as such, and the most urgent first', () => {
+  const cases = [
+    [{ outputMode: 'voice' }, 'outputLost', LIVE_NOTICES.outputLostUnseen],
+    [{ outputMode: 'voice' }, 'voiceStopped', LIVE_NOTICES.subtitlesClosed],
+    [{ outputMode: 'voice' }, 'microphoneLost', LIVE_FAULTS.microphoneLost],
+    [{ outputMode: 'voice' }, null, LIVE_NOTICES.speechLost],
+    [{ outputMode: 'subtitles' }, null, LIVE_NOTICES.subtitlesClosed],
+    [{ outputMode: 'original' }, 'outputLost', LIVE_FAULTS.outputLost],
+  ] as const;
+  for (const [settings, standingFault, notice] of cases) {
+    const state = sellingWith(settings);
+    state.live.attachSession({ standingFault, hasLostSpeech: true } as never);
+    assert.equal(readStandingWarning(state, false), notice.running);
+  }
 });
 
 test('whoever has ended the sale in an outage is not told to end it, but how to end it at once', () => {
   const state = sellingWith({ outputMode: 'voice', apiSource: 'byok' });
   const { live } = state;
   state.keepMembership({ ...signedIn(), serverReachable: false });
-  const warnings = () =>
-    (['serviceAway', null] as const).map((standingFault) => {
-      live.attachSession({ standingFault, translationRecoveryState: { reconnecting: true } } as never);
-      return readStandingWarning(state, true);
-    });
-  assert.deepEqual(warnings(), [LIVE_NOTICES.serviceAway, LIVE_NOTICES.outage]);
+  live.attachSession({ standingFault: null, translationRecoveryState: { reconnecting: true } } as never);
+  assert.equal(readStandingWarning(state, true), LIVE_NOTICES.outage.running);
   void live.sessionStopGate.stop(() => new Promise(() => {}));
-  assert.deepEqual(warnings(), [LIVE_NOTICES.stopWaitsForService, LIVE_NOTICES.stopWaitsForService]);
-  live.setInputHeld(true);
-  assert.match(warnings()[0]!, /会补上刚才说的话，但暂停中说的不会翻译。/);
-});
-
-test('in a pause or a stop, nobody is asked to repeat what the viewers have missed before anyone translates it', () => {
-  const state = sellingWith({ outputMode: 'voice' }, { historyAvailable: true });
-  const { live } = state;
-  const line = { text: LIVE_NOTICES.sentenceRefused, tone: 'error' };
-  const reader = { message: () => line, outputs: () => [] } as unknown as WorkbenchReader;
-  live.attachSession({ standingFault: null, hasLostSpeech: true } as never);
-  const told = () => [readStandingWarning(state, true), readNotice(state, reader)];
-  assert.deepEqual(told(), [LIVE_NOTICES.speechLost, LIVE_NOTICES.sentenceRefused]);
-  live.setInputHeld(true);
-  for (const text of told()) assert.match(text, /重要的内容请点“继续翻译”后再说一遍。$/);
-  void live.sessionStopGate.stop(() => new Promise(() => {}));
-  for (const text of told()) assert.match(text, /重要的内容请重新开始翻译后再说一遍。$/);
+  assert.match(readStandingWarning(state, true), /立即结束/);
 });
 
 test('a sale that will end is announced, although the membership service answers', () => {
@@ -342,7 +336,7 @@ test('a sale that will end is announced, although the membership service answers
   state.live.beginStart();
   state.live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
   for (const [offlineGraceUntil, warning] of [
-    ['2026-11-01T12:30:00.000Z', LIVE_NOTICES.membershipOffline],
+    ['2026-11-01T12:30:00.000Z', LIVE_NOTICES.membershipOffline.running],
     [null, ''],
   ] as const) {
     state.keepMembership({ ...signedIn(), offlineGraceUntil });

@@ -2,7 +2,6 @@
 import { finiteBetween } from '../../../src/shared/values.ts';
 import type { UiElements } from '../../state/elements/ui-elements.ts';
 import { readSelectOptions, selectedOutputLabel } from '../../state/form-readers.ts';
-import { readMessage } from '../../state/message-line.ts';
 import { readPageMark } from '../../state/page-marks.ts';
 
 export type WorkbenchReader = ReturnType<typeof createWorkbenchReader>;
@@ -32,7 +31,6 @@ export function createWorkbenchReader(elements: UiElements) {
     currentLine: () => ({ source: elements.source.textContent, translation: elements.translation.textContent }),
     correctionEnabled: () => !elements.liveCorrectionButton.disabled,
 
-    message: () => readMessage(elements.message),
     paymentSuccess: () => elements.paymentSuccess.textContent,
   };
 }

@@ -1,26 +1,5 @@
 // The live session object, as the workbench and the shell see it. Its class lies in a higher folder.
-
-/** Why the audience gets no voice now, and what it still gets. Each is the name of its text in `LIVE_NOTICES`. */
-export const STANDING_FAULTS = {
-  keyRefused: 'nothing',
-  quotaSpent: 'nothing',
-  quotaSpentFromStart: 'nothing',
-  neverConnected: 'nothing',
-  settingsRefused: 'nothing',
-  serviceAway: 'nothing',
-  microphoneLost: 'nothing',
-  microphoneForbidden: 'nothing',
-  microphoneTaken: 'nothing',
-  captureStopped: 'nothing',
-  microphoneMuted: 'nothing',
-  outputLost: 'subtitles',
-  voiceStopped: 'subtitles',
-  voiceUnavailable: 'subtitles',
-  voiceRefused: 'subtitles',
-  voiceUnpaid: 'subtitles',
-} as const;
-
-export type StandingFault = keyof typeof STANDING_FAULTS;
+import type { StandingFault } from '../../messages/live-notices.ts';
 
 export interface ConnectionFacts {
   readonly reconnecting: boolean;

@@ -1,12 +1,11 @@
 // The subtitle window's card and commands. A refusal by the host leaves the card as it was.
 import { on } from '../../dom/listeners.ts';
 import { setText } from '../../dom/update.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { Port, WorkbenchPorts } from '../workbench-ports.ts';
 
 type Ports = Pick<WorkbenchPorts, 'elements'> &
   Port<'host', 'showOverlay' | 'hideOverlay' | 'setOverlayClickThrough'> &
-  Port<'messages', 'withdrawFailure'> &
+  Port<'messages', 'withdrawNotice'> &
   Port<'state', 'live' | 'settings'>;
 
 export function createOverlayCommands({ host, elements, messages, state }: Ports) {
@@ -21,7 +20,7 @@ export function createOverlayCommands({ host, elements, messages, state }: Ports
     await host.showOverlay();
     noteShown(true);
     // Whoever is still asked to open it presses again, and closes it.
-    messages.withdrawFailure(LIVE_NOTICES.subtitlesJustClosed);
+    messages.withdrawNotice('subtitles');
   }
 
   async function hideSubtitleOverlay(): Promise<void> {

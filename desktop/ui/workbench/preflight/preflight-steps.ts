@@ -4,7 +4,7 @@ import type { MembershipSnapshot } from '../../../src/shared/membership/membersh
 import { sleep } from '../../../src/shared/timers.ts';
 import { namesOneDevice } from '../../account/devices/device-choice.ts';
 import type { DeviceRead } from '../../account/settings-panel-types.ts';
-import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { liveMixPlan } from '../../session/devices/live-mix-plan.ts';
 import { speakerFeedbackHint } from '../../session/devices/speaker-feedback-hint.ts';
 import { audioSinkSelectable } from '../../state/form-readers.ts';
@@ -68,7 +68,7 @@ export async function checkMicrophone({ elements, state, account }: StepPorts): 
     devices = await account.refreshAudioDevices(false);
   }
   // A start would wipe away that another one was taken. The home screen's next try takes one, and tells of it.
-  if (lacksMicrophone(settings.loaded, elements)) throw new Error(LIVE_NOTICES.microphoneMissing);
+  if (lacksMicrophone(settings.loaded, elements)) throw new Error(SESSION_REFUSALS.microphoneMissing);
   return devices;
 }
 
@@ -84,7 +84,7 @@ export function checkAudioRoute(saved: Settings, devices: DeviceRead, { messages
     sinkSelectionSupported: audioSinkSelectable(),
   });
   if (errors.length > 0) throw new Error(errors[0]);
-  if (lacksOutput(saved, devices)) throw new Error(LIVE_NOTICES.outputMissing);
+  if (lacksOutput(saved, devices)) throw new Error(SESSION_REFUSALS.outputMissing);
   return warnings[0];
 }
 

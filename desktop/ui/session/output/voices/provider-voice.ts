@@ -10,6 +10,7 @@ import type {
   SentenceReference,
 } from '../../../audio/integrated/player-options.ts';
 import { providerDisplayName } from '../../../messages/provider-name.ts';
+import { failureNotice } from '../../../messages/user-message.ts';
 import type { ProviderLink } from '../../connection/provider-link.ts';
 import type { FirstLatencies } from '../../diagnostics/first-latencies.ts';
 import type { TranslationProgress } from '../../diagnostics/translation-progress.ts';
@@ -218,7 +219,8 @@ export class ProviderVoice {
         events.record('provider.integrated_audio_sentence_done', detail);
       },
       onSubtitleOnlyReady: () => this.#activateSubtitleOnly(),
-      onError: (message) => ctx.window.showWorkbenchMessage(`${message}；实时文字仍会继续显示。`, 'error'),
+      onError: (message) =>
+        ctx.window.showWorkbenchMessage(failureNotice(`${message}；实时文字仍会继续显示。`), 'error'),
     };
   }
 

@@ -3,6 +3,7 @@ import { accountRefusalIn } from '../../../../src/shared/providers/account-refus
 import { TTS_SAMPLE_RATE } from '../../../../src/shared/providers/realtime-events.ts';
 import type { TimeStretchMetric } from '../../../audio/split-tts/catch-up.ts';
 import type { SplitTtsCallbacks, SplitTtsPlayerConfig } from '../../../audio/split-tts/player-options.ts';
+import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import type { FirstLatencies } from '../../diagnostics/first-latencies.ts';
 import type { TranslationProgress } from '../../diagnostics/translation-progress.ts';
 import type { EchoGuard } from '../../input/echo-guard.ts';
@@ -145,7 +146,7 @@ export function reportingCallbacks(parts: Listeners): SplitTtsCallbacks {
       events.recordVoice(voice, '.queue.severe_backlog_rejected_before_synthesis', backlog);
     },
     onError(message) {
-      window.showWorkbenchMessage(`${message}；平台直播继续，译音连接仅按限定次数恢复。`, 'error');
+      window.showWorkbenchMessage(LIVE_NOTICES.voiceReconnecting, 'error');
       const providerErrorCategory = accountRefusalIn(message) ?? 'unknown';
       events.recordVoice(voice, '.tts.observable_error', { messageLength: message.length, providerErrorCategory });
     },

@@ -4,6 +4,7 @@ import { accountRefusalIn, type AccountRefusal } from '../../../../src/shared/pr
 import type { TtsStatus } from '../../../audio/realtime-tts/session-options.ts';
 import type { SplitTtsSnapshot } from '../../../audio/split-tts/player-options.ts';
 import { SplitTtsPlayer } from '../../../audio/split-tts/split-tts-player.ts';
+import { sentencesSkipped } from '../../../messages/live-notices.ts';
 import { CAUGHT_UP_BELOW_MS } from '../../audience-lag.ts';
 import type { ProviderLink } from '../../connection/provider-link.ts';
 import type { FirstLatencies } from '../../diagnostics/first-latencies.ts';
@@ -266,10 +267,7 @@ export class SeparateVoice {
     // What a lost voice drops is said by the next one.
     if (!settings.queueProtectionEnabled || newlyDropped <= 0 || this.#player === this.#lostPlayer) return;
     this.#reportedDrops = totalDropped;
-    window.showWorkbenchMessage(
-      `译音积压，已跳过 ${newlyDropped} 句（本场共 ${totalDropped} 句），观众没听到这几句。`,
-      'error',
-    );
+    window.showWorkbenchMessage(sentencesSkipped(newlyDropped, totalDropped), 'error');
     events.recordVoice(provider, '.queue.sentences_explicitly_dropped', { newlyDropped, totalDropped });
   }
 }

@@ -35,12 +35,8 @@ async function speakInTurn(parts: ClauseSpeakers, clause: OutputClause, released
   const { ctx, gate, subtitles } = parts;
   const isCurrent = () => gate.letsThrough(clause.cueKey);
   if (!isCurrent()) return;
-  const subtitleKey = await handOver(parts, clause, isCurrent, releasedAtMs).catch((error: unknown) => {
-    const message = errorMessage(error);
-    ctx.window.showWorkbenchMessage(
-      message ? `本句译音入队失败：${message}；已保留字幕，直播与后续句继续。` : LIVE_NOTICES.sentenceNotSpoken,
-      'error',
-    );
+  const subtitleKey = await handOver(parts, clause, isCurrent, releasedAtMs).catch(() => {
+    ctx.window.showWorkbenchMessage(LIVE_NOTICES.sentenceNotSpoken, 'error');
     return clause.unitId;
   });
   if (subtitleKey && isCurrent()) subtitles.publishSubtitleAfterLocalGate(clause, subtitleKey);

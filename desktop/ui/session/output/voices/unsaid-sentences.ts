@@ -1,7 +1,7 @@
 // Keeps the sentences of a separate voice that was lost until it is back. When it stays away, they become subtitles.
 import type { SpokenCue, SubtitleFallbackCue } from '../../../audio/split-tts/player-options.ts';
 import type { SplitTtsPlayer } from '../../../audio/split-tts/split-tts-player.ts';
-import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
+import { LIVE_FAULTS, LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import type { ProviderLink } from '../../connection/provider-link.ts';
 import type { SessionContext } from '../../session-context.ts';
 import type { SessionEnding } from '../../stop/session-ending.ts';
@@ -154,7 +154,7 @@ export class UnsaidSentences {
       '独立译音暂不可用，字幕继续',
       '限定重连已经结束；未播放内容按原顺序转为字幕，平台直播不受影响。',
     );
-    window.showWorkbenchMessage(LIVE_NOTICES.voiceUnavailable, 'error');
+    window.showWorkbenchMessage(LIVE_FAULTS.voiceUnavailable, 'error');
     const detail = { status: 'failed', fallbackSubtitleCues: cues.length };
     if (isFirstFailure) ctx.events.recordVoice(ctx.voiceProvider, '.tts.output_temporarily_unavailable', detail);
   }

@@ -1,7 +1,7 @@
 // The road of a Qwen sentence. Its translation is shown and spoken at once; its source joins it when Qwen has linked the two.
 import { BoundedMap } from '../../../../src/shared/bounded.ts';
 import { CAPTION_PLACEHOLDERS, TRANSLATING } from '../../../messages/caption-placeholders.ts';
-import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
+import { LIVE_NOTICES, sentenceWithdrawn } from '../../../messages/live-notices.ts';
 import { qwenClauseUnit, qwenCueKey } from '../../output/output-clause.ts';
 import {
   isAudioEvent,
@@ -381,8 +381,7 @@ export class QwenSentences {
     const droppedParentBatches = cancelled.reduce((sum, cancel) => sum + cancel.droppedParentBatches, 0);
     const currentProtected = cancelled.some((cancel) => cancel.currentProtected);
     ctx.events.record('provider.source_translation_relation_dropped', { droppedParentBatches, currentProtected });
-    const outlook = currentProtected ? '已开始的当前句会播完，后续句继续。' : '直播与后续句继续。';
-    ctx.window.showWorkbenchMessage(`当前句原文与译文关联冲突，未播片段已撤回；${outlook}`, 'error');
+    ctx.window.showWorkbenchMessage(sentenceWithdrawn(currentProtected), 'error');
   }
 
   #acceptPairResult({ evictedRecords, conflict, reason, pair }: SentencePairResult, rawType: string): void {

@@ -2,6 +2,7 @@
 // No session gets here today: a start refuses Volcengine's voice without a separate voice service.
 import { BoundedSet } from '../../../../src/shared/bounded.ts';
 import type { Timer } from '../../../../src/shared/timers.ts';
+import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import type { NormalizedProviderEvent } from '../../provider-events/provider-event.ts';
 import { INTEGRATED_BOUNDARY_TIMEOUT_MS } from '../../session-policy.ts';
 import type { CurrentUnit } from '../current-unit.ts';
@@ -104,10 +105,7 @@ export class VolcengineVoiceUnits {
     providerVoice.recordDrop('missing-translation-text', 0, 0);
     providerVoice.requestSubtitleOnly('missing-translation-text');
     this.#reportStart(false, null, false);
-    ctx.window.showWorkbenchMessage(
-      '豆包声音句界先于任何可证明的文字单元到达，已停止本句译音并切换为仅字幕，避免跨句错配。',
-      'error',
-    );
+    ctx.window.showWorkbenchMessage(LIVE_NOTICES.voiceWithoutText, 'error');
   }
 
   #reportStart(accepted: boolean, texts: SentenceTexts | null, final: boolean): void {
@@ -129,9 +127,6 @@ export class VolcengineVoiceUnits {
     this.#awaitingFinalId = '';
     providerVoice.requestSubtitleOnly(reasonCode);
     ctx.events.record('provider.integrated_boundary_sync_failed', { reasonCode });
-    ctx.window.showWorkbenchMessage(
-      '豆包文字句界与声音句界无法一一对应，本场已切换为仅字幕，避免把上一句字幕配到下一句声音。',
-      'error',
-    );
+    ctx.window.showWorkbenchMessage(LIVE_NOTICES.voiceMismatched, 'error');
   }
 }

@@ -1,9 +1,9 @@
 // The texts and states of the live screen.
 import type { DirectWalletStatus } from '../../../../src/shared/membership/membership-platform-types.ts';
 import { formatBeans } from '../../../account/payment/bean-format.ts';
+import { LIVE_FAULTS, type Fault } from '../../../messages/live-notices.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import { audienceLag, SLOW_DOWN_FROM_MS, type AudienceLag } from '../../../session/audience-lag.ts';
-import { STANDING_FAULTS } from '../../../state/records/running-session.ts';
 import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { choiceLabel, formatClock } from '../../widgets/formatters.ts';
 
@@ -61,20 +61,27 @@ function connectionStrip(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
   return { strip: 'slow', stripText: slownessOf(connection)(Math.round(lateMs / 1000)) } as const;
 }
 
-const hasSubtitlesOnly = (fault: ShellSnapshot['fault']) => fault !== null && STANDING_FAULTS[fault] === 'subtitles';
+/** How the screen looks in a fault, by what that leaves the viewers. */
+const FAULT_VIEWS: Readonly<
+  Record<Fault['viewersGet'], { missed: string; translates: boolean; showsOutput: boolean }>
+> = {
+  nothing: { missed: SHELL_TEXT.audienceGetsNothing, translates: false, showsOutput: true },
+  // A missing device has its own warning.
+  subtitles: { missed: SHELL_TEXT.audienceHearsNothing, translates: true, showsOutput: false },
+};
+const NO_FAULT = { missed: '', translates: true, showsOutput: true };
+const viewOf = (fault: ShellSnapshot['fault']) => (fault ? FAULT_VIEWS[LIVE_FAULTS[fault].viewersGet] : NO_FAULT);
 
 /** For a seller who stands two metres away. There he can't read the banner, which says why and what helps. */
 function audienceMisses({ phase, fault, inputHeld, outputMode, subtitle }: ShellSnapshot): string {
   if (phase !== 'live' || inputHeld || outputMode === 'original') return '';
-  const needsSubtitles = fault !== null || outputMode === 'subtitles';
-  const getsNothing = (fault && !hasSubtitlesOnly(fault)) || (needsSubtitles && !subtitle.visible);
-  if (getsNothing) return SHELL_TEXT.audienceGetsNothing;
-  return fault ? SHELL_TEXT.audienceHearsNothing : '';
+  const needsSubtitles = fault ? LIVE_FAULTS[fault].viewersGet === 'subtitles' : outputMode === 'subtitles';
+  return needsSubtitles && !subtitle.visible ? SHELL_TEXT.audienceGetsNothing : viewOf(fault).missed;
 }
 
 function activity({ phase, outputMode, inputHeld, fault }: ShellSnapshot) {
   if (phase === 'stopping') return { activity: 'stopping', title: '正在结束翻译' };
-  if (fault && !hasSubtitlesOnly(fault)) return { activity: 'held', title: SHELL_TEXT.summaryStopped };
+  if (!viewOf(fault).translates) return { activity: 'held', title: SHELL_TEXT.summaryStopped };
   if (outputMode === 'original') return { activity: 'translating', title: SHELL_TEXT.originalOnly };
   return inputHeld ? { activity: 'held', title: SHELL_TEXT.held } : { activity: 'translating', title: SHELL_TEXT.live };
 }
@@ -96,8 +103,7 @@ export function liveView(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
     audienceText: lag ? AUDIENCE_TEXTS[lag.level](lag.seconds) : '',
     holdLabel: phase === 'live' && outputMode !== 'original' ? holdLabel : '',
     voice: speaks ? choiceLabel(snapshot.voices, snapshot.voice) : '',
-    // A missing device has its own warning.
-    output: speaks && !hasSubtitlesOnly(snapshot.fault) ? `译音输出：${snapshot.output.label}` : '',
+    output: speaks && viewOf(snapshot.fault).showsOutput ? `译音输出：${snapshot.output.label}` : '',
   };
 }
 

@@ -6,7 +6,8 @@ import { shellIcon, type IconName } from '../../../dom/icons.ts';
 import { LatestLifetime, runAfter } from '../../../dom/lifetime.ts';
 import { shellElement, shellTextElement, type Child } from '../../../dom/shell-element.ts';
 import { setText } from '../../../dom/update.ts';
-import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
+import { LIVE_FAULTS } from '../../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../../messages/session-refusals.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import { playsNothing, playsVoice } from '../../../state/streamed-microphone.ts';
 import { isOutputMissing } from '../../snapshot/output.ts';
@@ -25,7 +26,7 @@ export function renderVoiceRoles(snapshot: ShellSnapshot): HTMLElement {
   const device = outputDeviceName(output.label);
   const spoken = language === 'zh' ? '英文' : '中文';
   const ownNote = output.isVirtual ? SHELL_TEXT.voiceRoleYouVirtual : SHELL_TEXT.voiceRoleYouSpeaker(output.label);
-  const missing = LIVE_NOTICES[locked ? 'outputLost' : 'outputMissing'];
+  const missing = locked ? LIVE_FAULTS.outputLost.running : SESSION_REFUSALS.outputMissing;
   const outputMissing = isOutputMissing(output.choices, output.id) ? missing : '';
   const noVoice = playsNothing(snapshot) ? SHELL_TEXT.voiceRoleAudienceOwnVoice : outputMissing;
   return shellElement(

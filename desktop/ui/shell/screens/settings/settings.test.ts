@@ -1,7 +1,8 @@
 // The settings, and the routing guide that they open.
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
-import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
+import { LIVE_FAULTS } from '../../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../../messages/session-refusals.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import { SMALLEST_WINDOW } from '../../../testing/page-tests.ts';
 import { describeOutput } from '../../snapshot/output.ts';
@@ -188,8 +189,8 @@ test('the privacy view is disposed with its section, also when it arrives late; 
 });
 
 for (const [when, snapshot, notice] of [
-  ['before a sale', IDLE, LIVE_NOTICES.outputMissing],
-  ['in a sale', LIVE, LIVE_NOTICES.outputLost],
+  ['before a sale', IDLE, SESSION_REFUSALS.outputMissing],
+  ['in a sale', LIVE, LIVE_FAULTS.outputLost.running],
 ] as const)
   test(`${when}, the guide sends nobody to a device that is missing`, async (t) => {
     const { page, button, visit } = await openSettings(t, changed(snapshot, { output: { id: 'unplugged' } }));

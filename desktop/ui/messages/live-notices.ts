@@ -1,4 +1,5 @@
 // What the seller is told while he sells. Each notice has all its words here, so that a new wording changes no other one.
+import type { OutputMode } from '../../src/shared/host/settings.ts';
 import { always, moment, state, type Notice, type Words } from './notice.ts';
 
 /** It lasts until its cause is gone, and no message takes its place. */
@@ -109,6 +110,12 @@ export const LIVE_FAULTS = {
 };
 
 export type StandingFault = keyof typeof LIVE_FAULTS;
+
+/** Without the subtitle window, the viewers would get nothing. */
+export function needsSubtitles(fault: StandingFault | null, outputMode: OutputMode | undefined): boolean {
+  if (outputMode === 'original') return false;
+  return fault ? LIVE_FAULTS[fault].viewersGet === 'subtitles' : outputMode === 'subtitles';
+}
 
 export const LIVE_NOTICES = {
   /** In place of a fault, where more is known than the session can tell. */

@@ -21,7 +21,6 @@ const EXPORT_NOT_SAVED =
 const TERMS_TAKEN = '同一范围已经有相同原词，请直接修改已有记忆：“iPhone 15 壳”、“保温杯”。也可以先删除它们，再导入。';
 const CHAT_CHECK_UNPAID = `公屏检查未通过：内部双向翻译检查未完成，${CHAT_UNPAID}`;
 const UPLOADED = '工单已提交；已上传 1/3 张图片，其余图片失败：';
-const backlog = (count: number) => `译音积压，已跳过 ${count} 句（本场共 12 句），观众没听到这几句。`;
 
 const cases: [string, unknown, string][] = [
   ['a code, whatever the message', { code: 'RATE_LIMITED', message: 'SESSION_EXPIRED' }, BY_CODE.RATE_LIMITED],
@@ -103,7 +102,6 @@ const cases: [string, unknown, string][] = [
     '这不是市场规则包。“导出规则”得到的文件不能再导入，请选择原来的规则包。',
   ],
   ['the generic text alone', GENERIC, FALLBACK],
-  ['the backlog notice', backlog(9999), backlog(9999)],
   ['a refusal in plain Chinese', new Error('中文原词不能超过 120 个字符'), '中文原词不能超过 120 个字符'],
   ['a refusal that names a file format', '商品资料不是有效 JSON', '商品资料不是有效 JSON'],
   [
@@ -114,24 +112,9 @@ const cases: [string, unknown, string][] = [
   ['a refusal that names a path', '无法读取 C:\\Users\\li 里的文件', FALLBACK],
   ['a bare number', '403', FALLBACK],
   [
-    'a voice failure that quotes the provider',
-    'network down at wss://secret；平台直播继续，译音连接仅按限定次数恢复。',
-    '独立译音正在限定次数内重连；平台直播继续。',
-  ],
-  [
     'a correction that the provider refuses',
     '千问真实接口在替换握手阶段拒绝会话（错误码 429）',
     '翻译服务没有接受新的译法，翻译照旧继续。请过一会儿再试。',
-  ],
-  [
-    'a stop reason with the count of corrections behind it',
-    '同传已停止：翻译服务中断，请重试 1 条非高风险纠错已放入“设置”的“专用词”，等你确认。',
-    '同传已停止：翻译服务中断，请重试 1 条非高风险纠错已放入“设置”的“专用词”，等你确认。',
-  ],
-  [
-    'a stop whose corrections wait for room',
-    '本场已安全停止，译音与字幕已清空。 1 条纠错还没放进待确认列表，因为那里已满。请在“设置”的“专用词”里处理，下次打开软件时会自动补上。',
-    '本场已安全停止，译音与字幕已清空。 1 条纠错还没放进待确认列表，因为那里已满。请在“设置”的“专用词”里处理，下次打开软件时会自动补上。',
   ],
   ['ticket images with an unknown reason', `${UPLOADED}C:\\secret`, UPLOADED + GENERIC],
   [

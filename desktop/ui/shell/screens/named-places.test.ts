@@ -47,6 +47,8 @@ const namesOn = (page: Page) =>
 test('each place that a message names stands on a screen', async (t) => {
   const { page, button, show } = await openShell(t, LIVE);
   const names = await namesOn(page);
+  await show(changed(LIVE, { inputHeld: true }));
+  names.push(...(await namesOn(page)));
   await show(changed(IDLE, { service: { source: 'byok' } }));
   names.push(...(await namesOn(page)));
   await button('设置').click();

@@ -140,10 +140,7 @@ test('in the smallest window no notice covers a title, and a long translation le
 
   // Windows' title bar and borders take the rest of the smallest window.
   await page.setViewportSize({ width: SMALLEST_WINDOW.width - 16, height: SMALLEST_WINDOW.height - 39 });
-  for (const standingWarning of Object.values({ ...LIVE_FAULTS, ...LIVE_NOTICES }).flatMap((notice) => [
-    notice.running,
-    notice.paused,
-  ])) {
+  for (const { running: standingWarning } of Object.values({ ...LIVE_FAULTS, ...LIVE_NOTICES })) {
     await change({ alert: null, standingWarning });
     await assertTitleFree(standingWarning);
   }

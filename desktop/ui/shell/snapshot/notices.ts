@@ -1,6 +1,6 @@
 // What the banners say. A fault that lasts is read from the state, because the next message would wipe it off the line.
 import type { AlertId } from '../../messages/alerts.ts';
-import { LIVE_FAULTS, LIVE_NOTICES, type StandingFault } from '../../messages/live-notices.ts';
+import { LIVE_FAULTS, LIVE_NOTICES, needsSubtitles, type StandingFault } from '../../messages/live-notices.ts';
 import type { Notice } from '../../messages/notice.ts';
 import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import type { MessageLine } from '../../state/message-line.ts';
@@ -28,15 +28,6 @@ function hasOtherService({ live, service }: RendererState): boolean {
   return usesOwnKey || hasOwnKey({ connections: apiConnectionState.connections, credentials });
 }
 
-/** Without subtitles, there is nothing left for the viewers. */
-function unseenNotice(fault: StandingFault | null, { live }: RendererState): Notice | null {
-  const outputMode = live.activeSessionSettings?.outputMode;
-  const needsSubtitles = fault ? LIVE_FAULTS[fault].viewersGet === 'subtitles' : outputMode === 'subtitles';
-  if (!live.liveRunning || !needsSubtitles || outputMode === 'original') return null;
-  // Who wants no subtitles has closed them himself, and would look for the fault there.
-  return fault === 'outputLost' ? LIVE_NOTICES.outputLostUnseen : LIVE_NOTICES.subtitlesClosed;
-}
-
 function offlineNotice({ live, account }: RendererState): Notice | null {
   const { serverReachable, offlineGraceUntil } = account.membershipState ?? {};
   // A service that answers may still fail on the sale's heartbeats.
@@ -48,12 +39,15 @@ function offlineNotice({ live, account }: RendererState): Notice | null {
 
 /** It holds until its cause is gone, whatever else happens meanwhile. */
 export function readStandingWarning(state: RendererState, subtitlesShown: boolean): string {
+  const { liveRunning, activeSessionSettings, currentSession } = state.live;
   const fault = standingFault(state);
+  const isUnseen = liveRunning && !subtitlesShown && needsSubtitles(fault, activeSessionSettings?.outputMode);
   const mostUrgentFirst = [
     fault === 'serviceAway' && !hasOtherService(state) && LIVE_NOTICES.onlyServiceAway,
-    !subtitlesShown && unseenNotice(fault, state),
+    // Who wants no subtitles has closed them himself, and would look for the fault there.
+    isUnseen && (fault === 'outputLost' ? LIVE_NOTICES.outputLostUnseen : LIVE_NOTICES.subtitlesClosed),
     fault && LIVE_FAULTS[fault],
-    state.live.currentSession?.hasLostSpeech && LIVE_NOTICES.speechLost,
+    currentSession?.hasLostSpeech && LIVE_NOTICES.speechLost,
     offlineNotice(state),
   ];
   const texts = mostUrgentFirst.map((notice) => (notice ? wordsNow(notice, state.live) : ''));

@@ -1,7 +1,7 @@
 // The texts and states of the live screen.
 import type { DirectWalletStatus } from '../../../../src/shared/membership/membership-platform-types.ts';
 import { formatBeans } from '../../../account/payment/bean-format.ts';
-import { LIVE_FAULTS, type Fault } from '../../../messages/live-notices.ts';
+import { LIVE_FAULTS, needsSubtitles, type Fault } from '../../../messages/live-notices.ts';
 import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import { audienceLag, SLOW_DOWN_FROM_MS, type AudienceLag } from '../../../session/audience-lag.ts';
 import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
@@ -75,8 +75,7 @@ const viewOf = (fault: ShellSnapshot['fault']) => (fault ? FAULT_VIEWS[LIVE_FAUL
 /** For a seller who stands two metres away. There he can't read the banner, which says why and what helps. */
 function audienceMisses({ phase, fault, inputHeld, outputMode, subtitle }: ShellSnapshot): string {
   if (phase !== 'live' || inputHeld || outputMode === 'original') return '';
-  const needsSubtitles = fault ? LIVE_FAULTS[fault].viewersGet === 'subtitles' : outputMode === 'subtitles';
-  return needsSubtitles && !subtitle.visible ? SHELL_TEXT.audienceGetsNothing : viewOf(fault).missed;
+  return needsSubtitles(fault, outputMode) && !subtitle.visible ? SHELL_TEXT.audienceGetsNothing : viewOf(fault).missed;
 }
 
 function activity({ phase, outputMode, inputHeld, fault }: ShellSnapshot) {

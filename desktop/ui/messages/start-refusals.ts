@@ -1,23 +1,10 @@
-// What the seller reads when the host refuses a start. Most of these fail again on a retry, so the generic text would mislead.
+// What the seller reads when the host refuses a start in technical words. Most of these fail again on a retry, so the generic text
+// would mislead.
 
 const SUBTITLES_ONLY = '该目标语言只支持真实字幕输出，不能启动译音';
 const SERVICE_CHANGED = '服务来源已变化，请重新开始';
 
-/** Shown as the host wrote them. */
-export const START_REFUSALS = [
-  '请先完成或取消商品资料处理，再开始同传',
-  '请先完成或取消商品资料识别，再开始同传',
-  '请先完成或取消本场记忆设置或接口检查，再开始同传',
-  '记忆库刚刚因损坏而重建。请先确认后再启动译音',
-  '当前语言的开场语音提示尚未开放，请选择已支持的语言。',
-  SUBTITLES_ONLY,
-  '当前独立发声接口配置不完整，请在设置中检查发声连接',
-  '外部代理模式必须先填写安全代理地址',
-  SERVICE_CHANGED,
-  '上一场平台结算尚未确认，请先刷新结算状态',
-];
-
-/** Refusals in technical words, and the listed text that is shown in their place. */
+/** Refusals in technical words, and the text that is shown in their place. */
 export const START_REFUSAL_RULES = [
   [/^千问备用当前没有该目标语言的独立同句发声链路/, SUBTITLES_ONLY],
   [

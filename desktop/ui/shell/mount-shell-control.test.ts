@@ -327,7 +327,10 @@ test('a session’s timer and its lasting faults outlive a clock that is set bac
   await parts.evaluate(({ messages }) => messages.showWorkbenchMessage('请稍后重试', 'error'));
   assert.match((await snapshot()).standingWarning, /暂时连不上会员服务，翻译仍在继续/);
   const attach = (session: object) =>
-    parts.evaluate(({ state: { live } }, running) => live.attachSession(running as never), session);
+    parts.evaluate(({ state: { live } }, running) => live.attachSession(running as never), {
+      translationRecoveryState: { reconnecting: false },
+      ...session,
+    });
   await attach({ translationRecoveryState: { reconnecting: true } });
   assert.match((await snapshot()).standingWarning, /观众现在收不到新的翻译；恢复后会补上最近两分钟说的话/);
   const hold = (held: boolean) => parts.evaluate(({ state: { live } }, now) => live.setInputHeld(now), held);

@@ -40,7 +40,7 @@ export const LIVE_FAULTS = {
   quotaSpent: fault('nothing', {
     running: `自备${UNPAID}，现在没有翻译。请给接口充值，千问还要${PAY_PER_USE}；恢复后会补上刚才说的话。`,
     paused: `自备${UNPAID}，现在没有翻译。请给接口充值，千问还要${PAY_PER_USE}；恢复后会补上刚才说的话，但暂停中说的不会翻译。`,
-    ending: `自备${UNPAID}，现在没有翻译。请给接口充值，千问还要${PAY_PER_USE}。`,
+    ending: `自备${UNPAID}，现在没有翻译。请给接口充值，千问还要${PAY_PER_USE}；恢复后会把没翻译的话补上。`,
   }),
   settingsRefused: fault(
     'nothing',

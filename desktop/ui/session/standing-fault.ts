@@ -43,7 +43,9 @@ const HOLDS: Readonly<Record<StandingFault, (parts: SessionParts) => boolean>> =
 };
 
 export function standingFault(parts: SessionParts): StandingFault | null {
-  // A session that ends gives up its connection and its devices itself.
+  // A session that has ended gave up its connection and its devices itself.
   if (parts.gate.stopping) return null;
-  return (Object.keys(LIVE_FAULTS) as StandingFault[]).find((fault) => HOLDS[fault](parts)) ?? null;
+  const isOfConcern = (fault: StandingFault) => !parts.ending.begun || LIVE_FAULTS[fault].ending !== '';
+  const faults = Object.keys(LIVE_FAULTS) as StandingFault[];
+  return faults.find((fault) => isOfConcern(fault) && HOLDS[fault](parts)) ?? null;
 }

@@ -29,7 +29,7 @@ export interface MessageLine {
    */
   withdrawFailure(ending?: string): void;
   /** For whoever has just changed what such a notice tells of. */
-  withdrawNotice(about: Notice['about']): void;
+  withdrawNotice(about: NonNullable<Notice['about']>): void;
   /** Shows the error's message, or else the failure text, as an error. It fits `attachListeners`. */
   readonly showFailure: ReportFailure;
 }

@@ -129,7 +129,7 @@ for (const [kind, damage] of Object.entries(DAMAGES)) {
   test(`every file of the browser’s profile is ${kind}: what lived in it is named`, async () => {
     damageOnly(inBrowser, damage);
     await withApplication(async ({ shell, ask }) => {
-      await shell.sees('窗口的本机数据损坏，已重新开始', 'damaged-browser-profile');
+      await shell.sees('部分数据损坏，已重置', 'damaged-browser-profile');
       assert.equal((await ask('listTranslationHistory')).length, 2);
     });
   });

@@ -27,7 +27,7 @@ export async function register({ press, write, sees, field, hands, main }: Selle
 /** The set-up's second and third steps, up to the page about the streaming software. */
 export async function prepareSound({ press, sees, speak }: Seller): Promise<void> {
   await press('继续', '开始准备');
-  await sees('请说句话确认音量条');
+  await sees('请对着麦克风说句话');
   await speak(0);
   await press('继续');
 }

@@ -203,7 +203,7 @@ step('after a quit, the next start remembers everything', async () => {
   await sees('没有待确认的专用词');
   // Start would check the microphone too, but whether it then goes on depends on how soon the seller speaks.
   await press('汀帆同传', '重新检测');
-  await sees('请说句话确认音量条');
+  await sees('请对着麦克风说句话');
   await picture('microphone-check');
   await speak(0);
   await errands.goLive(seller);

@@ -53,7 +53,7 @@ step('a new seller signs in, agrees, and reaches home in four steps', async () =
   await picture('language');
   await press('继续');
   await press('开始准备');
-  await shows('请说句话确认音量条');
+  await shows('请对着麦克风说句话');
   await speak();
   await picture('sound');
   await press('继续');

@@ -22,7 +22,7 @@ const PAY_PER_USE = '关掉“免费额度用完即停”';
 const KEPT_SPEECH = '两分钟';
 /** The stop waits for the line (`LAST_WORDS_LIMIT_MS`), and no setting can be changed before it has ended. */
 const STOP_WAITS =
-  '翻译服务连不上，还有话没传给观众；两分钟内恢复，会把这些话补上。等不及时，请点翻译台上的红色圆形按钮，立即结束。';
+  '翻译服务连不上，还有话没传给观众；两分钟内恢复，会把这些话补上。不想等，请点红色圆形按钮，立即结束。';
 
 /** The most urgent first: of several that hold, the seller reads only that one. */
 export const LIVE_FAULTS = {
@@ -39,14 +39,12 @@ export const LIVE_FAULTS = {
   /** It goes on being asked, and a stop would throw away what is still to be translated. */
   quotaSpent: fault('nothing', {
     running: `自备${UNPAID}，现在没有翻译。请给接口充值，千问还要${PAY_PER_USE}；恢复后会补上刚才说的话。`,
-    paused: `自备${UNPAID}，现在没有翻译。请给接口充值，千问还要${PAY_PER_USE}；恢复后会补上刚才说的话，但暂停中说的不会翻译。`,
-    ending: `自备${UNPAID}，现在没有翻译。请给接口充值，千问还要${PAY_PER_USE}；恢复后会把没翻译的话补上。`,
+    paused: `自备${UNPAID}。请给接口充值，千问还要${PAY_PER_USE}；暂停前说的话，恢复后会补上。`,
+    ending: `自备${UNPAID}。请给接口充值，千问还要${PAY_PER_USE}；恢复后会把没翻译的话补上。`,
   }),
   settingsRefused: fault(
     'nothing',
-    always(
-      '翻译服务不接受这场的设置，多半是所选的声音、翻译方向或新加的专用词，现在没有翻译。请结束翻译，改掉后重新开始；仍失败时请联系客服。',
-    ),
+    always('翻译服务不接受本场设置，现在没有翻译。请结束翻译，换声音、翻译方向或删掉新加的专用词，再重新开始。'),
   ),
   neverConnected: fault(
     'nothing',
@@ -54,12 +52,13 @@ export const LIVE_FAULTS = {
   ),
   serviceAway: fault('nothing', {
     running: `翻译服务连不上，观众收不到新的翻译；恢复后会补上最近${KEPT_SPEECH}说的话。等不及时，请结束翻译，在“设置”里换服务或联系客服。`,
-    paused: `翻译服务连不上，观众收不到新的翻译；恢复后会补上最近${KEPT_SPEECH}说的话，但暂停中说的不会翻译。等不及时，请结束翻译，在“设置”里换服务或联系客服。`,
+    paused:
+      '翻译服务连不上，观众收不到新的翻译；暂停前说的话，恢复后会补上。等不及时，请结束翻译，在“设置”里换服务或联系客服。',
     ending: STOP_WAITS,
   }),
   microphoneLost: fault('nothing', {
-    running: '麦克风不见了，现在说的话不会被翻译。插好原来的麦克风，翻译会自动继续；要换另一个，请结束翻译后重新开始。',
-    paused: '麦克风不见了，现在说的话不会被翻译。插好原来的麦克风，再点“继续翻译”；要换另一个，请结束翻译后重新开始。',
+    running: '麦克风不见了，说的话不会翻译。插好原来的麦克风，翻译会自动继续；要换一个，请先结束翻译。',
+    paused: '麦克风不见了。插好原来的麦克风，再点“继续翻译”；要换一个，请先结束翻译。',
     ending: '',
   }),
   microphoneForbidden: fault('nothing', {
@@ -68,31 +67,24 @@ export const LIVE_FAULTS = {
     ending: '',
   }),
   microphoneTaken: fault('nothing', {
-    running:
-      '麦克风打不开，可能正被其他程序独占，现在说的话不会被翻译。请关闭那个程序或重新插好麦克风，翻译会自动继续。',
-    paused:
-      '麦克风打不开，可能正被其他程序独占，现在说的话不会被翻译。请关闭那个程序或重新插好麦克风，再点“继续翻译”。',
+    running: '麦克风打不开，可能被其他程序占用，说的话不会翻译。请关掉那个程序或重新插好麦克风，翻译会自动继续。',
+    paused: '麦克风打不开，可能被其他程序占用。请关掉那个程序或重新插好麦克风，再点“继续翻译”。',
     ending: '',
   }),
   captureStopped: fault('nothing', {
-    running: '麦克风没有声音传来，现在说的话不会被翻译。正在自动重新打开；一直不恢复时，请重新插一下麦克风。',
-    paused: '麦克风没有声音传来，现在说的话不会被翻译。正在自动重新打开；一直不恢复时，请重新插一下麦克风。',
+    running: '麦克风没有声音，说的话不会翻译。正在自动恢复；一直不好，请重新插一下麦克风。',
+    paused: '麦克风没有声音。正在自动恢复；一直不好，请重新插一下麦克风。',
     ending: '',
   }),
   microphoneMuted: fault('nothing', {
-    running:
-      '麦克风被静音了，现在说的话不会被翻译。请按耳机或键盘上的静音键，或在电脑的声音设置里取消静音，翻译会自动继续。',
-    paused:
-      '麦克风被静音了，现在说的话不会被翻译。请按耳机或键盘上的静音键，或在电脑的声音设置里取消静音，再点“继续翻译”。',
+    running: '麦克风被静音了，说的话不会翻译。请在耳机、键盘或电脑设置里取消静音，翻译会自动继续。',
+    paused: '麦克风被静音了。请在耳机、键盘或电脑设置里取消静音，再点“继续翻译”。',
     ending: '',
   }),
   outputLost: fault('subtitles', {
-    running:
-      '声音输出设备不见了，观众现在听不到译音。请检查虚拟声卡或耳机，接好后译音会自动恢复；要换另一个，请结束翻译后重新选择译音输出。',
-    paused:
-      '声音输出设备不见了，观众现在听不到译音。请检查虚拟声卡或耳机，接好后再点“继续翻译”；要换另一个，请结束翻译后重新选择译音输出。',
-    ending:
-      '声音输出设备不见了，观众现在听不到译音。请检查虚拟声卡或耳机，接好后译音会自动恢复；要换另一个，请结束翻译后重新选择译音输出。',
+    running: '声音输出设备不见了，观众现在听不到译音。接好后译音会自动恢复；要换一个，请先结束翻译。',
+    paused: '声音输出设备不见了，观众现在听不到译音。接好后再点“继续翻译”；要换一个，请先结束翻译。',
+    ending: '声音输出设备不见了，观众现在听不到译音。接好后译音会自动恢复。',
   }),
   voiceRefused: fault(
     'subtitles',
@@ -120,26 +112,20 @@ export function needsSubtitles(fault: StandingFault | null, outputMode: OutputMo
 export const LIVE_NOTICES = {
   /** In place of a fault, where more is known than the session can tell. */
   onlyServiceAway: state({
-    running: '翻译服务连不上，观众收不到新的翻译；恢复后会自动继续，并补上最近两分钟说的话。一直不恢复时，请联系客服。',
-    paused:
-      '翻译服务连不上，观众收不到新的翻译；恢复后会补上最近两分钟说的话，但暂停中说的不会翻译。一直不恢复时，请联系客服。',
+    running: `翻译服务连不上，观众收不到新的翻译。恢复后会补上最近${KEPT_SPEECH}说的话；一直不好，请联系客服。`,
+    paused: '翻译服务连不上，观众收不到新的翻译。暂停前说的话，恢复后会补上；一直不好，请联系客服。',
     ending: STOP_WAITS,
   }),
   outputLostUnseen: state({
-    running:
-      '声音输出设备不见了，字幕窗也关着，观众收不到翻译。接好后译音会自动恢复；要换另一个，请结束翻译后重新选择译音输出；也可以先打开“字幕窗”。',
-    paused:
-      '声音输出设备不见了，字幕窗也关着，观众收不到翻译。接好后再点“继续翻译”；要换另一个，请结束翻译后重新选择译音输出；也可以先打开“字幕窗”。',
-    ending:
-      '声音输出设备不见了，字幕窗也关着，观众收不到翻译。接好后译音会自动恢复；要换另一个，请结束翻译后重新选择译音输出；也可以先打开“字幕窗”。',
+    running: '声音输出设备不见了，字幕窗也关着，观众收不到翻译。请打开“字幕窗”并接好设备；要换一个，请先结束翻译。',
+    paused: '声音输出设备不见了，字幕窗也关着，观众收不到翻译。请打开“字幕窗”并接好设备；要换一个，请先结束翻译。',
+    ending: '声音输出设备不见了，字幕窗也关着，观众收不到翻译。请打开“字幕窗”并接好设备。',
   }),
   subtitlesClosed: state(always('字幕窗已关闭，观众现在看不到字幕，也听不到译音。请打开“字幕窗”。')),
   speechLost: state(sayAgain(`翻译中断或落后超过${KEPT_SPEECH}，有些话没能翻译，观众没收到。`)),
   outage: state({
-    running:
-      '网络连不上，观众现在收不到新的翻译；恢复后会补上最近两分钟说的话。请检查网络；30 分钟内未恢复，本场会自动停止。',
-    paused:
-      '网络连不上，观众现在收不到新的翻译；恢复后会补上最近两分钟说的话，但暂停中说的不会翻译。请检查网络；30 分钟内未恢复，本场会自动停止。',
+    running: `网络断了，观众收不到新的翻译。恢复后会补上最近${KEPT_SPEECH}说的话；断网满 30 分钟，本场会停止。`,
+    paused: '网络断了，观众收不到新的翻译。暂停前说的话，恢复后会补上；断网满 30 分钟，本场会停止。',
     ending: STOP_WAITS,
   }),
   membershipOffline: state({
@@ -163,47 +149,29 @@ export const LIVE_NOTICES = {
   clipping: moment(always(`麦克风持续爆音，${CHECK_THE_INPUT}`)),
   noisy: moment(always(`麦克风持续噪声偏高，${CHECK_THE_INPUT}`)),
   echo: state(always('检测到译音可能回流进麦克风，疑似回授内容已替换为等长静音帧；请检查虚拟音频路由。')),
-  voiceInMicrophone: moment(
-    always(
-      '麦克风听到了译音，已自动打开回声消除。请戴耳机，或在直播软件里关掉译音的外放，否则你的话可能漏译，译音也可能被再翻译一遍。',
-    ),
-  ),
-  voicePastHeadphones: moment(
-    always(
-      '麦克风听到了译音，已自动打开回声消除。请调小耳机音量；如果接的其实是音箱，请换成耳机，否则你的话可能漏译，译音也可能被再翻译一遍。',
-    ),
-  ),
-  streamInMicrophone: moment(
-    always(
-      '麦克风听到了几秒前的译音，多半来自正在播放这场直播的手机或电脑。请把它静音，否则译音会被反复翻译，观众会听到重复的话。',
-    ),
-  ),
+  voiceInMicrophone: moment(always('麦克风收到了译音，你的话可能漏译。请戴耳机，或关掉直播软件里译音的外放。')),
+  voicePastHeadphones: moment(always('麦克风收到了译音，你的话可能漏译。请调小耳机音量；接的是音箱，就换耳机。')),
+  streamInMicrophone: moment(always('旁边多半有手机或电脑在外放这场直播。请把它静音，否则观众会听到重复的话。')),
   subtitlesJustClosed: moment(always('字幕窗刚才被关掉了。要让观众看到字幕，请打开“字幕窗”。'), 'subtitles'),
   outputBack: moment(always('声音输出设备已重新连接，请在直播软件里确认观众能听到译音。')),
   /** Such as by headphones, which a message may have asked for. The streaming software perhaps still records the old device. */
   outputFollowed: moment(
-    always(
-      '电脑换了默认的声音输出，译音也跟着换了。请在直播软件里确认观众能听到译音；听不到时，请在那里改选新的设备。',
-    ),
+    always('电脑换了播放设备，译音也跟着换了。请在直播软件里确认观众听得到；听不到，就在那里改选新设备。'),
   ),
   /** Software that records the computer's sound follows the system, away from the voice. */
   outputStayed: moment(
-    always(
-      '电脑换了默认的声音输出，译音还在原来的设备上播放。请在直播软件里确认观众能听到译音；听不到时，请在那里改选原来的设备。',
-    ),
+    always('电脑换了播放设备，译音还在原来的设备。请在直播软件里确认观众听得到；听不到，就在那里改选原来的设备。'),
   ),
   previewUnheard: moment(
-    always(
-      '试听的声音进了虚拟声卡，你自己听不到，这是正常的；正在直播的话，观众会听到。想自己听，在直播软件里打开这个声音的监听。',
-    ),
+    always('试听进了虚拟声卡，你听不到，这是正常的；正在直播时，观众会听到。想自己听，请在直播软件里打开监听。'),
   ),
   sentenceNotSpoken: moment(always('本句译音入队失败，已保留字幕；直播与后续句继续。')),
   sentenceWithoutSource: moment(
     always('当前千问译文缺少可核对的同句原文关联，已保留在主播工作区，不对外显示或发声；后续句继续。'),
   ),
   sentenceDropped: moment(always('千问当前句关联冲突，已丢弃该异常片段；直播与后续句继续。')),
-  sentenceRefused: moment(sayAgain('有一句话翻译服务没能处理，已跳过，观众没收到这一句；后续句继续。')),
-  sentenceCancelled: moment(sayAgain('有一句话的翻译中途被取消，观众可能没收到或没收全；后续句继续。')),
+  sentenceRefused: moment(sayAgain('有一句话没翻译成，观众没收到。')),
+  sentenceCancelled: moment(sayAgain('有一句话没翻译完，观众可能没收全。')),
 };
 
 /** Notices with a name or a figure in them. */

@@ -24,7 +24,7 @@ export const LOCAL_FAILURE_RULES: readonly (readonly [pattern: RegExp, text: str
   [/^Permission (?:denied|dismissed)/, '没有使用麦克风的权限。请在系统的隐私设置里允许使用麦克风，再试一次。'],
   [
     /^(?:Could not start audio source|Device in use)/,
-    '麦克风无法打开，可能正被其他程序独占。请关闭那个程序或重新插好麦克风后重试。',
+    '麦克风无法打开，可能被其他程序占用。请关闭那个程序或重新插好麦克风后重试。',
   ],
   [
     /^请先保存.{2}当前接口凭证|^请先填写当前中转接口地址/,

@@ -79,9 +79,8 @@ export const SHELL_TEXT = {
   termTarget: '已确认的译法',
   termHelp: '填写你已确认的品牌名、人名或专业译法。',
   termLanguage: (language: string) => `只用于翻译成${language}。加别的语言请先换翻译方向。`,
-  termInChinese: (language: string) =>
-    `“已确认的译法”请填${language}，现在填的是中文。如果是中文听错了字，请在上面一格写对的词，这里写它的${language}。`,
-  persistTerm: '停播后请到“设置”的“专用词”里确认，下一场才会继续用；涉及数字和承诺的内容仅本场保留。',
+  termInChinese: (language: string) => `“已确认的译法”要填${language}，不能填中文。中文听错了字，请在上一格改对。`,
+  persistTerm: '下播后到“设置”的“专用词”里确认，下一场才继续用；涉及数字和承诺的，只在本场有效。',
   save: '保存',
   delete: '删除',
   edit: '修改',

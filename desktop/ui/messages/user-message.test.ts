@@ -66,7 +66,7 @@ const cases: [string, unknown, string][] = [
   [
     'a microphone that another program has to itself',
     new DOMException('Device in use', 'NotReadableError'),
-    '麦克风无法打开，可能正被其他程序独占。请关闭那个程序或重新插好麦克风后重试。',
+    '麦克风无法打开，可能被其他程序占用。请关闭那个程序或重新插好麦克风后重试。',
   ],
   [
     'the preflight without a key',

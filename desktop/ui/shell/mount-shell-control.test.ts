@@ -332,10 +332,10 @@ test('a session’s timer and its lasting faults outlive a clock that is set bac
       ...session,
     });
   await attach({ translationRecoveryState: { reconnecting: true } });
-  assert.match((await snapshot()).standingWarning, /观众现在收不到新的翻译；恢复后会补上最近两分钟说的话/);
+  assert.match((await snapshot()).standingWarning, /观众收不到新的翻译。恢复后会补上最近两分钟说的话/);
   const hold = (held: boolean) => parts.evaluate(({ state: { live } }, now) => live.setInputHeld(now), held);
   await hold(true);
-  assert.match((await snapshot()).standingWarning, /会补上最近两分钟说的话，但暂停中说的不会翻译。请检查网络/);
+  assert.match((await snapshot()).standingWarning, /观众收不到新的翻译。暂停前说的话，恢复后会补上/);
   await attach({ translationRecoveryState: { reconnecting: false } });
   assert.match((await snapshot()).standingWarning, /^暂时连不上会员服务，可以随时继续翻译。/);
   await hold(false);
@@ -345,7 +345,7 @@ test('a session’s timer and its lasting faults outlive a clock that is set bac
     live.setOutputDeviceLost(true);
     messages.showWorkbenchMessage('收音环境已恢复稳定。');
   });
-  assert.match((await snapshot()).standingWarning, /^声音输出设备不见了，字幕窗也关着.*也可以先打开“字幕窗”。$/);
+  assert.match((await snapshot()).standingWarning, /^声音输出设备不见了，字幕窗也关着.*请打开“字幕窗”/);
   await attach({ standingFault: 'voiceStopped' });
   assert.match((await snapshot()).standingWarning, /^字幕窗已关闭，观众现在看不到字幕，也听不到译音。/);
   await attach({ standingFault: null });

@@ -54,7 +54,7 @@ const states: Record<string, State> = {
   },
   'a membership that is renewed in a browser': {
     enter: ({ changeAccount }) => changeAccount(EXPIRED),
-    says: '会员已到期；请联系客服。',
+    says: '会员已到期，请联系客服。',
     wayOut: '查看账号',
     async leave({ host, page }) {
       host.answer({ refreshMembership: () => signedIn('with-open-agreements') });
@@ -68,7 +68,7 @@ const states: Record<string, State> = {
       await changeAccount(EXPIRED);
       host.answer({ refreshMembership: () => signedIn('with-open-agreements') });
     },
-    says: '会员已到期；请联系客服。',
+    says: '会员已到期，请联系客服。',
     wayOut: '重新检测',
     leave: async () => {},
   },

@@ -33,7 +33,7 @@ export function createCloseQuestion({ dialogs, window, onConfirmed, timers, ...h
       kind: 'question',
       title: appName,
       message: '这场翻译还没有结束，要结束并退出吗？',
-      detail: '退出后，观众听不到译音，也看不到字幕。平台直播不会因此自动结束。',
+      detail: '退出后，观众听不到译音，也看不到字幕。直播不会停，要下播请到直播软件里操作。',
       // The live screen's words for the end of a pause would promise that here, too.
       buttons: ['不退出', '结束并退出'],
       defaultButton: 0,

@@ -29,8 +29,7 @@ export function priceOfRoute({ direct_price: price }: HostedCatalog, routeId: un
 
 /** The texts of the price dialog. The member is never asked to agree to a price that cannot be calculated. */
 export function priceTexts(price: RoutePrice, fundingSource: string): { message: string; detail: string } {
-  if (isCompanyFunded(fundingSource))
-    return { message: '公测期间免费使用', detail: '本场同传使用平台服务，不扣除平台余额。' };
+  if (isCompanyFunded(fundingSource)) return { message: '公测期间免费使用', detail: '本场翻译不收费。' };
   const beans = perMinuteBeans(price.components.find(({ purpose }) => purpose === 'translation')?.items ?? []);
   if (!beans) throw failure('PRICE_UNAVAILABLE');
   return {

@@ -255,7 +255,7 @@ test('a preview on a virtual cable says that a live audience hears it, and the s
     state.settings.patch({ outputDeviceId: 'cable' });
   });
   await call('previewVoice').catch(() => {});
-  assert.match((await snapshot()).notice, /^试听的声音进了虚拟声卡，你自己听不到.*观众会听到/);
+  assert.match((await snapshot()).notice, /^试听进了虚拟声卡，你听不到.*观众会听到/);
 });
 
 test('the public chat is switched on only with its consent, and never with automatic replies', async (t) => {
@@ -476,7 +476,7 @@ test('a problem report counts as sent only when the service has received it', as
 
 test('after a sale without a voice, home has the microphone in the streaming software muted again', async (t) => {
   const { call, has, page } = await openWindow(t);
-  const reminder = page.locator('.tf-home-warnings .tf-banner', { hasText: '直播软件里的麦克风还开着' });
+  const reminder = page.locator('.tf-home-warnings .tf-banner', { hasText: '请在直播软件里把麦克风静音' });
   async function sell(): Promise<void> {
     await call('start');
     await has('#stop-button:enabled');

@@ -142,14 +142,14 @@ test('a press on start that waits for a word leads to the microphone, and once i
   answers.recheckDevices = () => change({ checks: UNREADY.unheard });
   await button('开始翻译').click();
   await takeCalls();
-  const marked = page.locator('[data-highlighted]', { hasText: '请说句话确认音量条' });
+  const marked = page.locator('[data-highlighted]', { hasText: '请对着麦克风说句话' });
   const { y, height } = (await marked.boundingBox())!;
   assert.ok(y + height <= size.height);
   await change({ language: 'ja' });
   assert.equal(await marked.count(), 1);
   // A muted microphone stays silent whatever is said.
   await page.clock.fastForward(10_000);
-  await page.locator('[data-highlighted]', { hasText: '请说句话，检查静音键和音量' }).waitFor();
+  await page.locator('[data-highlighted]', { hasText: '没听到，请检查静音键和音量' }).waitFor();
   assert.deepEqual(await page.locator('[data-highlighted]').getByRole('button').allTextContents(), ['换麦克风']);
   await change({ microphoneLevel: 0.4 });
   await page.locator('[data-highlighted]', { hasText: '声音太小，请调高麦克风音量' }).waitFor();

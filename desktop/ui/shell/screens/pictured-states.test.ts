@@ -140,7 +140,8 @@ test('in the smallest window no notice covers a title, and a long translation le
 
   // Windows' title bar and borders take the rest of the smallest window.
   await page.setViewportSize({ width: SMALLEST_WINDOW.width - 16, height: SMALLEST_WINDOW.height - 39 });
-  for (const { running: standingWarning } of Object.values({ ...LIVE_FAULTS, ...LIVE_NOTICES })) {
+  const notices = Object.values({ ...LIVE_FAULTS, ...LIVE_NOTICES });
+  for (const standingWarning of new Set(notices.flatMap(({ running, paused, ending }) => [running, paused, ending]))) {
     await change({ alert: null, standingWarning });
     await assertTitleFree(standingWarning);
   }

@@ -19,7 +19,8 @@ export function withoutPaidDemand(
   const toppedUp = walletSnapshot !== null && walletSnapshot.availableMicro > 0;
   const current = toppedUp ? text.replace(SESSION_STOP_MESSAGES.balanceExhausted, BALANCE_WAS_EXHAUSTED) : text;
   const payable = topUps ? current : current.replace(/请充值后(?:再试|重新开始)/, ASK_SUPPORT);
-  return memberships ? payable : payable.replace(/请(?:续费|开通)后再开始翻译|续费或恢复后才能开始翻译/, ASK_SUPPORT);
+  if (memberships) return payable;
+  return payable.replace(/，请(?:续费|开通)后再开始翻译|；续费或恢复后才能开始翻译/, `，${ASK_SUPPORT}`);
 }
 
 const yuanPerHour = (microPerMinute: number) => (microPerMinute * 60) / MICRO_PER_YUAN;

@@ -19,7 +19,7 @@ export function createWordRequest(
   let silent = false;
 
   function draw(): void {
-    const request = silent ? '请说句话，检查静音键和音量' : '请说句话确认音量条';
+    const request = silent ? '没听到，请检查静音键和音量' : '请对着麦克风说句话';
     const prompt = faint ? '声音太小，请调高麦克风音量' : request;
     show(waitsForWord ? prompt : '', silent);
   }

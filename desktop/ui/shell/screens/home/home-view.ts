@@ -11,7 +11,7 @@ const ON_THIS_COMPUTER =
   '译音在这台电脑播放：直播软件采集汀帆的声音后，观众才听得到。用外放时麦克风可能收到喇叭的声音，影响识别，建议戴耳机';
 const PAST_THE_HEADPHONES =
   '译音在这台电脑播放：直播软件采集汀帆的声音后，观众才听得到。译音现在不从你的耳机放出；戴耳机时，请在“译音输出”里选耳机';
-const MUTE_AGAIN = '上一场没有译音。如果直播软件里的麦克风还开着，这一场请静音，观众才不会同时听到你的原话。';
+const MUTE_AGAIN = '上一场没有译音。这一场请在直播软件里把麦克风静音，否则观众会同时听到你的原话。';
 const MICROPHONE_MARKS = { ready: 'ready', attention: 'alert', pending: 'neutral' } as const;
 
 export interface Readiness {

@@ -193,9 +193,9 @@ test('a new seller whose microphone is muted or too quiet reads why the set-up g
   const note = (text: string) => page.getByRole('status').filter({ hasText: text }).waitFor();
   await note('请点“开始准备”，再说句话');
   await change({ microphoneListening: true });
-  await note('请说句话确认音量条');
+  await note('请对着麦克风说句话');
   await page.clock.fastForward(10_000);
-  await note('请说句话，检查静音键和音量');
+  await note('没听到，请检查静音键和音量');
   await change({ microphoneLevel: 0.4 });
   await note('声音太小，请调高麦克风音量');
 });
@@ -218,7 +218,7 @@ test('a new seller who speaks into another microphone than the chosen one change
 
   await change({ microphones: unheard.microphones.filter(({ id }) => id === 'usb') });
   await page.clock.fastForward(10_000);
-  await page.getByText('请说句话，检查静音键和音量').waitFor();
+  await page.getByText('没听到，请检查静音键和音量').waitFor();
   assert.equal(await offered(), 0);
 });
 

@@ -71,11 +71,8 @@ async function renderIcons(folder: string): Promise<void> {
     (size) => (statSync(pathOf(size), { throwIfNoEntry: false })?.mtimeMs ?? 0) < drawnAt,
   );
   if (stale.length === 0) return;
-  const { Resvg } = await import('@resvg/resvg-js');
-  for (const size of stale) {
-    const options = { fitTo: { mode: 'width', value: size }, font: { loadSystemFonts: false } } as const;
-    publish(pathOf(size), new Resvg(readFileSync(drawing), options).render().asPng());
-  }
+  const { default: sharp } = await import('sharp');
+  for (const size of stale) publish(pathOf(size), await sharp(drawing).resize(size).png().toBuffer());
 }
 
 /** Half the text takes a quarter less time to compile, and each start compiles it anew. */

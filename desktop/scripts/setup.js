@@ -39,7 +39,7 @@ const systemPackages = [
   ['pulseaudio-utils', tests, () => onPath('parec')],
   ['git', tests, () => onPath('git')],
   ['sox', tests, () => onPath('sox')],
-  ['soundstretch', tests, () => onPath('soundstretch')],
+  ['soundstretch', script.endsWith('bench.ts'), () => onPath('soundstretch')],
 ];
 
 function fail(sentence) {

@@ -1,13 +1,11 @@
 // The virtual screen as a user sees and operates it: windows, pixels, mouse and keyboard.
 import { execFile } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
 import { promisify } from 'node:util';
 import { VIRTUAL_SCREEN } from '../../desktop/scripts/virtual-display.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { OPENING_SIZE } from '../../desktop/src/platform/chromium/browser/browser-program.ts';
 import { halves, words, X11Connection } from '../../desktop/src/platform/chromium/x11/x11-connection.ts';
 import type { Rectangle } from '../../desktop/src/shared/geometry.ts';
-import { encodePng } from './png.ts';
 
 const GET_GEOMETRY = 14;
 const TRANSLATE_COORDINATES = 40;
@@ -95,7 +93,19 @@ export async function watchScreen(display: string): Promise<Screen> {
     },
     window: async (role) => (await screen.windows()).findLast((window) => window.role === role),
     async screenshot(file, part = { x: 0, y: 0, ...VIRTUAL_SCREEN }) {
-      writeFileSync(file, encodePng(part, await pixelsOf(part)));
+      // Loaded here, because most tests take no picture.
+      const { default: sharp } = await import('sharp');
+      const { width, height } = part;
+      const blueFirst = sharp(await pixelsOf(part), { raw: { width, height, channels: 4 } });
+      await blueFirst
+        .removeAlpha()
+        .recomb([
+          [0, 0, 1],
+          [0, 1, 0],
+          [1, 0, 0],
+        ])
+        .png()
+        .toFile(file);
     },
     pixels: pixelsOf,
     async colourAt(point) {

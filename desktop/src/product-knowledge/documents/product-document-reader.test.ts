@@ -234,6 +234,11 @@ const refusals: readonly [name: string, make: () => Buffer | Promise<Buffer>, me
     () => docxOf('字', [{ name: 'word/media/a.png', data: png, declaredSize: 9 }]),
     '办公文档图片损坏',
   ],
+  [
+    'lying size of the text.docx',
+    () => docxOf('', [{ name: 'word/document.xml', data: '<a/>', declaredSize: 9 }]),
+    GENERAL,
+  ],
   ['61 pictures.docx', () => docxOf('字', many(61, 'word/media/#.png', png)), '图片超过 60 张，请拆分资料后导入'],
   ['long.docx', () => docxOf('字'.repeat(LIMITS.text + 1)), '提取文字超过 8 万字，请拆分资料后导入'],
   ['31 sheets.xlsx', () => workbookOf(31), '工作表超过 30 张，请拆分文件'],

@@ -71,10 +71,13 @@ test('a line that dies without a close is left, but not while comments come and 
     clock.tick(9000);
   }
   assert.equal(service.snapshot().connectionState, 'connected');
+  let silentMs = 9000;
   await until(() => {
     clock.tick(9000);
+    silentMs += 9000;
     return service.snapshot().connectionState === 'reconnecting';
   });
+  assert.equal(silentMs, 27_000, 'a line that is dead for half a minute should be left');
 });
 
 test('a membership service that cannot be reached is a lost line, at the start and at a reconnect; a refusal is final', async (t) => {

@@ -80,3 +80,22 @@ test('translations stop at the minute limit, the budget and the request limit', 
   for (const [difference, reason] of steps) assert.equal(guard.reserve({ ...request, ...difference }).reason, reason);
   assert.partialDeepStrictEqual(guard.snapshot(), { budgetUnitsUsed: 303, outgoingRequestCount: 2, degradedCount: 3 });
 });
+
+test('a translation makes room for another one exactly a minute later', () => {
+  let time = 0;
+  const settings = { incomingTranslationRequestsPerMinute: 2 };
+  const guard = createPublicChatTranslationGuard({ settings, now: () => time });
+  const request: BudgetRequest = { direction: 'incoming', sourceLanguage: 'auto', targetLanguage: 'zh', text: 'hi' };
+  const steps = [
+    [0, true],
+    [30_000, true],
+    [59_999, false],
+    [60_000, true],
+    [89_999, false],
+    [90_000, true],
+  ] as const;
+  for (const [at, allowed] of steps) {
+    time = at;
+    assert.equal(guard.reserve(request).allowed, allowed, `at ${at}`);
+  }
+});

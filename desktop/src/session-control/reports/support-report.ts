@@ -1,33 +1,40 @@
 // The local problem report: counts, flags and names, never a key, a device id, a channel or a spoken word. Whatever is
 // missing or malformed in the input gets a default, because a report must still come out of a broken installation.
 import { redactForLog } from '../../base/redaction.ts';
-import { OUTPUT_MODES, SCOPE_KEYS } from '../../shared/host/settings.ts';
-import { PROVIDERS } from '../../shared/providers/provider-types.ts';
+import type { LoggingHealth } from '../../shared/host/operations.ts';
+import { OUTPUT_MODES, SCOPE_KEYS, type Settings } from '../../shared/host/settings.ts';
+import {
+  PROVIDERS,
+  type CredentialStatus,
+  type CredentialStatuses,
+  type DirectStatus,
+  type DirectStatuses,
+} from '../../shared/providers/provider-types.ts';
 import { publicChatAnswerCount } from '../../shared/public-chat/public-chat-settings.ts';
+import type { SessionMetricsSnapshot } from '../../shared/session-control/metrics/metrics-snapshot.ts';
 import { allowedString, safeBoolean, safeCount } from '../../shared/session-control/metrics/value-rules.ts';
-import { asRecord, isPlainRecord, recordOf, textOf, type PlainRecord } from '../../shared/values.ts';
+import { fieldsOf, type Unchecked } from '../../shared/unchecked.ts';
+import { isPlainRecord, recordOf, textOf } from '../../shared/values.ts';
+import type { Installation, MemoryCounts } from '../ports.ts';
 import { publicSessionDiagnostics } from './session-diagnostics.ts';
 import { newestEvents, publicSupportEvent } from './support-events.ts';
 
-type InputName =
-  | 'appName'
-  | 'version'
-  | 'packaged'
-  | 'platform'
-  | 'previousRunUnclean'
-  | 'settings'
-  | 'credentialStatuses'
-  | 'providerStatuses'
-  | 'memory'
-  | 'publicChatStatus'
-  | 'runtime'
-  | 'sessionMetrics'
-  | 'capabilityBoundary'
-  | 'diagnosticHealth'
-  | 'recentEvents'
-  | 'generatedAt';
+/** The types of what the host hands over, so that a renamed field no longer compiles here. The values are checked. */
+interface ReportSources extends Installation {
+  readonly settings: Settings;
+  readonly credentialStatuses: CredentialStatuses;
+  readonly providerStatuses: DirectStatuses;
+  readonly memory: MemoryCounts | null;
+  readonly publicChatStatus: object;
+  readonly runtime: object | null;
+  readonly sessionMetrics: Readonly<Record<'current' | 'recent', SessionMetricsSnapshot | null>>;
+  readonly diagnosticHealth: { readonly logger: LoggingHealth; readonly metrics: { readonly ok: boolean } };
+  /** As they were read from the log files. */
+  readonly recentEvents: readonly unknown[];
+  readonly generatedAt: string;
+}
 
-export type SupportReportInput = { readonly [Name in InputName]?: unknown };
+export type SupportReportInput = { readonly [Name in keyof ReportSources]?: Unchecked<ReportSources[Name]> };
 
 const PRIVACY = {
   credentialsIncluded: false,
@@ -45,18 +52,19 @@ const figure = (value: unknown) => (Number.isFinite(value) ? Number(value) : 0);
 const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
 const isFieldName = (name: unknown) => typeof name === 'string' && /^[a-z][a-z0-9]{0,40}$/i.test(name);
 
-function healthView({ logger, metrics }: PlainRecord) {
+function healthView({ logger, metrics }: NonNullable<SupportReportInput['diagnosticHealth']>) {
   return {
-    loggingHealthy: safeBoolean(asRecord(logger).ok),
-    droppedLogRecords: safeCount(asRecord(logger).droppedRecords),
-    metricsCheckpointHealthy: safeBoolean(asRecord(metrics).ok),
+    loggingHealthy: safeBoolean(fieldsOf(logger).ok),
+    droppedLogRecords: safeCount(fieldsOf(logger).droppedRecords),
+    metricsCheckpointHealthy: safeBoolean(fieldsOf(metrics).ok),
     acknowledgementMeaning: 'queued_and_observed_health_not_per_snapshot_durable_write_receipt',
   };
 }
 
-function configurationView(settings: PlainRecord) {
-  const scope = asRecord(settings.memoryScope);
-  const chat = asRecord(settings.publicChat);
+function configurationView(given: Unchecked<Settings>) {
+  const settings = fieldsOf(given);
+  const scope = fieldsOf(settings.memoryScope);
+  const chat = fieldsOf(settings.publicChat);
   return {
     connectionMode: settings.connectionMode === 'proxy' ? 'proxy' : 'direct',
     // The platform route has only Qwen, whatever is chosen for the seller's own keys.
@@ -75,7 +83,8 @@ function configurationView(settings: PlainRecord) {
   };
 }
 
-function credentialView(status: PlainRecord) {
+function credentialView(given: Unchecked<CredentialStatus>) {
+  const status = fieldsOf(given);
   return {
     configured: Boolean(status.configured),
     authMode: allowedString(status.authMode, ['api-key', 'legacy']) ?? 'none',
@@ -84,28 +93,30 @@ function credentialView(status: PlainRecord) {
   };
 }
 
-function providerView(status: PlainRecord) {
+function providerView(given: Unchecked<DirectStatus>) {
+  const status = fieldsOf(given);
   const flags = ['configured', 'connectionReady', 'credentialReady', 'splitTtsConfigured'] as const;
   return { ...recordOf(flags, (flag) => Boolean(status[flag])), audioSampleRate: figure(status.audioSampleRate) };
 }
 
-function memoryView(memory: PlainRecord) {
-  const summary = asRecord(memory.summary);
+function memoryView(given: Unchecked<MemoryCounts>) {
+  const memory = fieldsOf(given);
+  const summary = fieldsOf(memory.summary);
   return {
     schemaVersion: figure(memory.schemaVersion),
     enabled: Boolean(memory.enabled),
     activeEntries: figure(summary.active),
     totalEntries: figure(summary.total),
-    pendingCandidates: figure(asRecord(memory.candidateSummary).pending),
+    pendingCandidates: figure(fieldsOf(memory.candidateSummary).pending),
     retrievalMode: label(memory.retrievalMode, 80, 'unknown'),
     ftsIndexAvailable: Boolean(memory.ftsIndexAvailable),
   };
 }
 
 export function buildSupportReport(input: SupportReportInput = {}) {
-  const credentials = asRecord(input.credentialStatuses);
-  const providers = asRecord(input.providerStatuses);
-  const { current, recent } = asRecord(input.sessionMetrics);
+  const credentials = fieldsOf(input.credentialStatuses);
+  const providers = fieldsOf(input.providerStatuses);
+  const { current, recent } = fieldsOf(input.sessionMetrics);
   return {
     schemaVersion: 1,
     generatedAt: typeof input.generatedAt === 'string' ? input.generatedAt : new Date().toISOString(),
@@ -117,10 +128,10 @@ export function buildSupportReport(input: SupportReportInput = {}) {
       platform: label(input.platform, 80, 'unknown'),
     },
     startup: { previousRunUnclean: Boolean(input.previousRunUnclean) },
-    currentConfiguration: configurationView(asRecord(input.settings)),
-    credentials: recordOf([...PROVIDERS, 'vodivezi'], (name) => credentialView(asRecord(credentials[name]))),
-    providers: recordOf(PROVIDERS, (name) => providerView(asRecord(providers[name]))),
-    memory: memoryView(asRecord(input.memory)),
+    currentConfiguration: configurationView(input.settings),
+    credentials: recordOf([...PROVIDERS, 'vodivezi'], (name) => credentialView(credentials[name])),
+    providers: recordOf(PROVIDERS, (name) => providerView(providers[name])),
+    memory: memoryView(input.memory),
     publicChat: redactForLog(input.publicChatStatus ?? null),
     runtime: redactForLog(input.runtime ?? null),
     sessionDiagnostics: { current: publicSessionDiagnostics(current), recent: publicSessionDiagnostics(recent) },

@@ -1,6 +1,6 @@
 // The public chat's block of the settings, and the verdict on whether the chat can start with it.
 import { plainString } from '../text.ts';
-import { asRecord } from '../values.ts';
+import { fieldsOf, type Unchecked } from '../unchecked.ts';
 
 /** The kinds of question for which the seller can keep an answer. */
 export const PUBLIC_CHAT_ANSWER_IDS = [
@@ -36,8 +36,8 @@ export interface PublicChatSettings {
 }
 
 /** How many answers are filled in. The block need not be sanitized. */
-export function publicChatAnswerCount(block: unknown): number {
-  const answers = asRecord(asRecord(block).answers);
+export function publicChatAnswerCount(block: Unchecked<PublicChatSettings>): number {
+  const answers = fieldsOf(fieldsOf(block).answers);
   return PUBLIC_CHAT_ANSWER_IDS.filter((id) => plainString(answers[id])).length;
 }
 

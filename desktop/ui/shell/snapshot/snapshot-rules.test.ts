@@ -91,7 +91,7 @@ test('a text asks for a top-up only while the balance is known to be empty or is
   const told = `${SESSION_STOP_MESSAGES.balanceExhausted} 译音与字幕已停止。`;
   const sold = { topUps: true, memberships: true };
   const after = (availableMicro: number) => withoutPaidDemand(told, { walletSnapshot: { availableMicro } }, sold);
-  assert.equal(after(-1), told);
+  for (const availableMicro of [-1, 0]) assert.equal(after(availableMicro), told);
   assert.equal(after(1), '本场因余额用完而停止。 译音与字幕已停止。');
   assert.equal(withoutPaidDemand(told, { walletSnapshot: null }, sold), told);
 });

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import type { InputTrack } from '../../audio/playback/audio-graph.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { CHOSEN_MICROPHONE_MISSING } from '../../messages/local-failures.ts';
 import { userMessage } from '../../messages/user-message.ts';
 import { isBareCable } from './bare-cable.ts';
 import { openFixedGainMicrophone } from './fixed-gain-microphone.ts';
@@ -89,7 +90,7 @@ test('only a microphone that cannot fix its gain is asked a second time', async 
   const opened = await openFixedGainMicrophone(refusingOnce('autoGainControl'));
   assert.equal(opened.captureConstraintProfile, 'fixed-gain-compatible');
   const refused = await openFixedGainMicrophone(refusingOnce('deviceId'), 'unplugged').catch((error: Error) => error);
-  assert.equal(userMessage(refused), LIVE_NOTICES.microphoneMissing);
+  assert.equal(userMessage(refused), CHOSEN_MICROPHONE_MISSING);
 });
 
 test('a microphone that never answers is told of, and closed when it does at last', async (t) => {

@@ -4,6 +4,7 @@ import { asRecord } from '../../../src/shared/values.ts';
 import { releaseStream } from '../../audio/microphone/microphone-capture.ts';
 import type { InputStream } from '../../audio/playback/audio-graph.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { CHOSEN_MICROPHONE_MISSING } from '../../messages/local-failures.ts';
 
 /** The system's sound service or a driver can hang, and then never answers. A wireless headset takes some seconds. */
 const ANSWER_LIMIT_MS = 15_000;
@@ -47,7 +48,7 @@ function refusesFixedGain(error: unknown): boolean {
 function namedFault(error: unknown): unknown {
   const { name, constraint } = asRecord(error);
   const missing = name === 'OverconstrainedError' && constraint === 'deviceId';
-  return missing ? new DOMException('Requested device not found', 'NotFoundError') : error;
+  return missing ? new DOMException(CHOSEN_MICROPHONE_MISSING, 'NotFoundError') : error;
 }
 
 async function ask<Stream extends InputStream>(

@@ -145,7 +145,6 @@ export const LIVE_NOTICES = {
     always('豆包文字句界与声音句界无法一一对应，本场已切换为仅字幕，避免把上一句字幕配到下一句声音。'),
   ),
 
-  /** One shout or a strip of packing tape is enough for these two, and the next one brings them back. */
   clipping: moment(always(`麦克风持续爆音，${CHECK_THE_INPUT}`)),
   noisy: moment(always(`麦克风持续噪声偏高，${CHECK_THE_INPUT}`)),
   echo: state(always('检测到译音可能回流进麦克风，疑似回授内容已替换为等长静音帧；请检查虚拟音频路由。')),

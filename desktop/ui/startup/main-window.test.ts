@@ -88,23 +88,31 @@ test('a microphone that is gone at the preflight is waited for, and no start tak
   const { page, real, parts, has, press } = await openWindow(t);
   await has('#microphone-select option[value=default]');
   const preflight = () => parts.evaluate(({ workbench }) => workbench.runLivePreflight().then((it) => it.microphoneId));
-  const lose = (reads: number) =>
-    page.evaluate((count) => {
-      const media = navigator.mediaDevices;
-      const enumerate = MediaDevices.prototype.enumerateDevices.bind(media);
-      media.enumerateDevices = async () => {
-        const devices = await enumerate();
-        return count-- > 0
-          ? devices.filter(({ kind, deviceId }) => kind !== 'audioinput' || deviceId === 'default')
-          : devices;
-      };
-    }, reads);
-  const chosen = await page.locator('#microphone-select option').last().getAttribute('value');
+  const options = page.locator('#microphone-select option');
+  const listed = await options.evaluateAll((all: HTMLOptionElement[]) => all.map(({ value }) => value));
+  const chosen = listed.at(-1)!;
+  const lose = (ids: readonly string[], reads = Infinity) =>
+    page.evaluate(
+      ([lost, count]) => {
+        let left = count;
+        const media = navigator.mediaDevices;
+        const enumerate = MediaDevices.prototype.enumerateDevices.bind(media);
+        media.enumerateDevices = async () => {
+          const devices = await enumerate();
+          return left-- > 0
+            ? devices.filter(({ kind, deviceId }) => kind !== 'audioinput' || !lost.includes(deviceId))
+            : devices;
+        };
+      },
+      [ids, reads] as const,
+    );
   await page.selectOption('#microphone-select', chosen, { force: true });
-  await lose(2);
+  await lose([chosen], 2);
   assert.equal(await preflight(), chosen);
-  await lose(Infinity);
+  await lose(listed.filter((id) => id !== 'default'));
   await assert.rejects(preflight(), /没找到实体麦克风/);
+  await lose([chosen]);
+  await assert.rejects(preflight(), /上次选的麦克风没有接好/);
   assert.equal(await parts.evaluate(({ state }) => state.settings.loaded.microphoneId), chosen);
   // As the refusal asks.
   await press('device-button');

@@ -87,7 +87,7 @@ function isReliable({ text, confidence, box }: OcrLine): boolean {
 
 /** "ID" is the code of Indonesian, but mostly names the column of the products' numbers, or of the prices in Indonesia. */
 const isNumberInId = (header: string, cell = '') =>
-  /\bid\b/i.test(header) && /^(\S*\d\S*|Rp\.? \d.*)?$/i.test(cell.trim());
+  /\bid\b/i.test(header) && /^([^\s\d]*\d\S*|Rp\.? \d.*)?$/i.test(cell.trim());
 
 /** Returns undefined unless exactly one column has that language. */
 function onlyColumn({ headers, cells }: Row, language: string): number | undefined {

@@ -88,6 +88,11 @@ test('the numbers in the column "ID" are no Indonesian, nor are the prices in "I
   assert.deepEqual(pairs(row(['中文', 'ID'], ['杯', 'Rp 59.000'])), ['']);
 });
 
+test('a cell with a million digits below "ID" does not hold up the host for an hour', () => {
+  const cells = ['杯', `${'1'.repeat(1_000_000)} x`];
+  assert.deepEqual(extractMaterialTerms(documentOf(row(['中文', 'ID 印尼文'], cells), 'xlsx'), 'id').entries, []);
+});
+
 const sheets: [string, string, string, string[][]][] = [
   [
     'between a line about the brand and a size table',

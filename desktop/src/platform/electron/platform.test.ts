@@ -1,8 +1,13 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:https';
 import { registerHooks } from 'node:module';
+import type { AddressInfo } from 'node:net';
 import { resolve } from 'node:path';
 import { mock, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
+import { createCertificate } from '../../../../stand-ins/certificate.ts';
+import { errorCode } from '../../shared/errors.ts';
 import { app, BrowserWindow, dialog, Menu, session } from './testing/fake-electron.ts';
 
 registerHooks({
@@ -12,6 +17,7 @@ const { createElectronPlatform } = await import('./platform.ts');
 
 const runnerListeners = process.listeners('uncaughtException');
 mock.timers.enable({ apis: ['setInterval'] });
+process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0';
 const platform = createElectronPlatform();
 const exceptionListeners = process.listeners('uncaughtException').filter((added) => !runnerListeners.includes(added));
 
@@ -34,6 +40,15 @@ test('a right click pastes into a field, copies selected text, and does nothing 
   assert.deepEqual(rightClick({ isEditable: true, selectionText: '' }), ['复制', '粘贴', '全选']);
   assert.deepEqual(rightClick({ isEditable: false, selectionText: '译文' }), ['复制']);
   assert.deepEqual([page.copy.mock.callCount(), page.paste.mock.callCount()], [2, 1]);
+});
+
+test('a server with an untrusted certificate gets no password, whatever the environment says', async (t) => {
+  const server = createServer(createCertificate(), (_request, response) => response.end());
+  t.after(() => server.close());
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
+  const request = fetch(`https://127.0.0.1:${port}`, { method: 'POST', body: 'password' });
+  await assert.rejects(request, ({ cause }) => errorCode(cause) === 'DEPTH_ZERO_SELF_SIGNED_CERT');
 });
 
 test("an uncaught exception has a listener, which keeps Electron's error box away, and ends nothing", (t) => {

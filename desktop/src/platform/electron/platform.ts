@@ -36,8 +36,10 @@ const PAGE_STORAGE_WRITE_MS = 1000;
 /** By then the home screen stands, and the disk is free. */
 const PORTABLE_CLEANUP_DELAY_MS = 60_000;
 
-/** Switches off the defaults of Electron that can end a live session or hide a fault. */
+/** Switches off the defaults of Electron that can end a live session, hide a fault or betray a password. */
 function removeDefaults(): void {
+  // Other programs set it for the whole computer. With "0", Node takes any certificate, and so sends keys to anybody.
+  delete process.env.NODE_TLS_REJECT_UNAUTHORIZED;
   // The default menu's shortcuts work even while it is hidden: Ctrl+R would reload the main page.
   Menu.setApplicationMenu(null);
   // Without a listener Electron opens an error box, which blocks the event loop. The host writes the log record.

@@ -14,6 +14,9 @@ export function isPhysicalMicrophoneLabel(label: string): boolean {
   return label !== '' && !isVirtualDeviceLabel(label) && !/cable output/i.test(label);
 }
 
+export const isOnePhysicalMicrophone = ({ id, label }: Pick<SelectOption, 'id' | 'label'>) =>
+  namesOneDevice(id) && isPhysicalMicrophoneLabel(label);
+
 /** What the computer plays, as an input: "Stereo Mix" in the languages of Windows, and the names of other makers for it. */
 const RECORDS_PLAYBACK =
   /stereo ?mix|campuran stereo|what u hear|was sie hören|wave out mix|立体声混音|立體聲混音|ステレオ ?ミ(キサー|ックス)|стерео ?микшер|mezcla est[eé]reo|mi(x|st)(ag|ur)em est[eé]reo|mixage st[eé]r[eé]o|missaggio stereo|스테레오 ?믹스/i;

@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { mandarinSpeech } from '../../../../tests/fixtures/speech/mandarin.ts';
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
+import { clamp } from '../../../src/shared/values.ts';
+import { pcm16ToFloat } from '../pcm16.ts';
 import { SpeechActivityDetector } from '../speech-activity/speech-activity-detector.ts';
-import { chunksOf, noise, tone, vowel } from '../testing/signals.ts';
+import { chunksOf, mix, noise, tone, vowel } from '../testing/signals.ts';
 import { classifyInputChunk } from './chunk-health.ts';
-import { decideInputContinuity, InputQualityMonitor, SustainedHealthMonitor } from './input-quality.ts';
+import { decideInputContinuity, InputQualityMonitor, LastingTrouble, SustainedHealthMonitor } from './input-quality.ts';
 import { PlaybackEchoMonitor } from './playback-echo.ts';
 
 const room = (count: number) => chunksOf(noise(-70), count);
@@ -73,6 +76,33 @@ test('an unhealthy signal is reported from its fifth chunk in a row on', () => {
   );
   assert.deepEqual(warnings, [...Array<null>(14).fill(null), 'clipping', 'clipping']);
 });
+
+const talk = pcm16ToFloat(mandarinSpeech().samples);
+const sounds = [
+  ['a strip of packing tape every four seconds', [...chunksOf(noise(-20), 8), ...room(32)], 'noisy', []],
+  ['a shout every four seconds', [...clipped(10), ...room(30)], 'clipping', []],
+  ['a fan that falls below the limit once in a second', [...chunksOf(noise(-30), 9), ...room(1)], 'noisy', [3.5]],
+  [
+    'a fan behind a seller who speaks',
+    chunksOf(
+      mix(noise(-30), (k) => talk[k % talk.length]!),
+      136,
+    ),
+    'noisy',
+    [17.4],
+  ],
+  ['a voice that is too loud', chunksOf((k) => clamp(8 * talk[k % talk.length]!, -1, 1), 136), 'clipping', [6.2]],
+] as const;
+for (const [title, chunks, trouble, toldAt] of sounds)
+  test(`of ${title} the seller is told ${toldAt.length > 0 ? `after ${toldAt[0]} s, once` : 'nothing'}`, () => {
+    const lasting = new LastingTrouble();
+    const minute = Array.from({ length: 600 }, (_, index) => chunks[index % chunks.length]!);
+    const told = minute.map((chunk) => lasting.push(classifyInputChunk(chunk).classification === trouble));
+    assert.deepEqual(
+      told.flatMap((isTold, index) => (isTold ? (index + 1) / 10 : [])),
+      toldAt,
+    );
+  });
 
 test('the played voice in the microphone is confirmed on its third chunk, at any gain, while it is remembered', () => {
   const clock = new ManualClock();

@@ -1,5 +1,6 @@
 // Rates the microphone's input during a session and decides how the session reacts. It never stops the session.
 import type { InputQualityReason } from '../../../src/shared/session-control/metrics/vocabulary.ts';
+import { clamp } from '../../../src/shared/values.ts';
 import type { SpeechDecision } from '../speech-activity/speech-activity-detector.ts';
 import { classifyInputChunk, percentileDb, rangeOf, SILENCE_DB, type ChunkHealth } from './chunk-health.ts';
 
@@ -25,6 +26,27 @@ export class SustainedHealthMonitor {
   reset(): void {
     this.#previous = 'healthy';
     this.#consecutive = 0;
+  }
+}
+
+const TOLD_AFTER_CHUNKS = 30;
+
+/**
+ * Finds the moment to tell the seller of clipping or noise: once there were three seconds of it. A strip of packing tape or a
+ * shout is no reason to turn down a good microphone.
+ */
+export class LastingTrouble {
+  #chunks = 0;
+  #told = false;
+
+  /** Returns true once for each time that it lasts. */
+  push(isHeard: boolean): boolean {
+    // Words hide the noise of a fan, and a voice that is too loud clips in none of its pauses. So a break only takes back half.
+    this.#chunks = clamp(this.#chunks + (isHeard ? 1 : -0.5), 0, TOLD_AFTER_CHUNKS);
+    if (this.#chunks === 0) this.#told = false;
+    if (this.#told || this.#chunks < TOLD_AFTER_CHUNKS) return false;
+    this.#told = true;
+    return true;
   }
 }
 

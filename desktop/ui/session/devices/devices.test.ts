@@ -89,7 +89,7 @@ test('only a microphone that cannot fix its gain is asked a second time', async 
   const opened = await openFixedGainMicrophone(refusingOnce('autoGainControl'));
   assert.equal(opened.captureConstraintProfile, 'fixed-gain-compatible');
   const refused = await openFixedGainMicrophone(refusingOnce('deviceId'), 'unplugged').catch((error: Error) => error);
-  assert.equal(userMessage(refused), SESSION_REFUSALS.microphoneMissing);
+  assert.equal(userMessage(refused), SESSION_REFUSALS.chosenMicrophoneMissing);
 });
 
 test('a microphone that never answers is told of, and closed when it does at last', async (t) => {

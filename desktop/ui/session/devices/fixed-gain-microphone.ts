@@ -47,7 +47,7 @@ function refusesFixedGain(error: unknown): boolean {
 function namedFault(error: unknown): unknown {
   const { name, constraint } = asRecord(error);
   const missing = name === 'OverconstrainedError' && constraint === 'deviceId';
-  return missing ? new DOMException('Requested device not found', 'NotFoundError') : error;
+  return missing ? new DOMException(SESSION_REFUSALS.chosenMicrophoneMissing, 'NotFoundError') : error;
 }
 
 async function ask<Stream extends InputStream>(

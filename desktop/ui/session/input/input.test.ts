@@ -203,14 +203,21 @@ test('what waits for a busy page is heard although the seller has muted the micr
   assert.deepEqual(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks'), [0], 'nothing cuts into it');
 });
 
-test('a microphone that is too loud is told once for each time that it lasts, and not for one shout', async () => {
+test('the log has each strip of packing tape and each shout, and the seller is told of what lasts for seconds', async () => {
   const rig = await new SessionRig(QWEN).start();
   const clipped = speechOf(0).map((sample) => clamp(12 * sample, -1, 1));
-  for (const chunks of [4, 30, 4, 30]) {
-    for (let chunk = 0; chunk < chunks; chunk++) await rig.capture(clipped);
-    await rig.wait(1500);
+  const tape = pcm16ToFloat(chunksOf(noise(-20), 1)[0]!);
+  for (const [sound, chunks] of [
+    ...Array<[typeof tape, number]>(8).fill([tape, 7]),
+    [clipped, 10],
+    [clipped, 40],
+  ] as const) {
+    for (let chunk = 0; chunk < chunks; chunk++) await rig.capture(sound);
+    await rig.wait(3500);
   }
-  assert.deepEqual(rig.notices, [LIVE_NOTICES.clipping.running, LIVE_NOTICES.clipping.running]);
+  assert.deepEqual(rig.notices, [LIVE_NOTICES.clipping.running]);
+  const logged = rig.column('audio.input_health_warning', 'classification');
+  assert.deepEqual(logged, [...Array<string>(8).fill('noisy'), 'clipping', 'clipping']);
   await rig.stop();
 });
 
@@ -222,7 +229,7 @@ test('a room that is as loud as a fan beside the microphone is told once, and so
   rig.background = quiet;
   await rig.wait(30_000);
   const advice = '检测到人声候选受环境声干扰，但不会自动停场；请把麦克风靠近主播。';
-  assert.deepEqual(rig.messages, [LIVE_NOTICES.noisy.running, advice, '收音环境已恢复稳定。']);
+  assert.deepEqual(rig.messages, [advice, LIVE_NOTICES.noisy.running, '收音环境已恢复稳定。']);
   await rig.stop();
 });
 

@@ -4,6 +4,7 @@ import type { ChunkHealth } from '../../audio/microphone/chunk-health.ts';
 import {
   decideInputContinuity,
   InputQualityMonitor,
+  LastingTrouble,
   SustainedHealthMonitor,
   type InputQualitySnapshot,
 } from '../../audio/microphone/input-quality.ts';
@@ -30,6 +31,7 @@ type QualityLevel = InputQualitySnapshot['level'];
 export class SignalWatch {
   readonly #parts: Neighbours;
   readonly #health = new SustainedHealthMonitor();
+  readonly #lasting = { clipping: new LastingTrouble(), noisy: new LastingTrouble() };
   readonly #continuity = new CaptureContinuityMeter();
   readonly #quality = new InputQualityMonitor(inputQualityPolicy.windowChunks, inputQualityPolicy.minimumChunks);
   #lastWarning: 'clipping' | 'noisy' | null = null;
@@ -48,10 +50,12 @@ export class SignalWatch {
     const { window, events } = this.#parts.ctx;
     const { health, warning } = this.#health.push(chunk);
     window.showMicrophoneLevel(microphoneLevelPercent(health.rmsDb));
+    for (const trouble of ['clipping', 'noisy'] as const)
+      if (this.#lasting[trouble].push(health.classification === trouble))
+        window.showWorkbenchMessage(LIVE_NOTICES[trouble], 'error');
     if (warning === 'silent' || warning === this.#lastWarning) return health;
     this.#lastWarning = warning;
     if (!warning) return health;
-    window.showWorkbenchMessage(LIVE_NOTICES[warning], 'error');
     events.record('audio.input_health_warning', {
       classification: warning,
       rmsDb: roundTo(health.rmsDb, 1),

@@ -1,5 +1,5 @@
 // The frame: it holds the snapshot and the route, shows the screen that they choose, and runs the screens' actions.
-import { isPhysicalMicrophoneLabel, namesOneDevice } from '../../account/devices/device-choice.ts';
+import { isOnePhysicalMicrophone } from '../../account/devices/device-choice.ts';
 import { membershipFeaturesVisible, paymentFeaturesVisible } from '../../account/payment/payment-features.ts';
 import { closeAllDialogs, topDialogSignal } from '../../dom/dialog.ts';
 import { whenEnded } from '../../dom/lifetime.ts';
@@ -163,11 +163,7 @@ function isOutdated(errorText: string, before: ShellSnapshot, next: ShellSnapsho
   if (newWarning && next.phase === 'live') return true;
   // It told why the seller's own try to mend this has failed.
   if (openProblem(before) && !openProblem(next)) return true;
-  return errorText === SESSION_REFUSALS.microphoneMissing && hasMicrophone(next);
-}
-
-function hasMicrophone({ microphones }: ShellSnapshot): boolean {
-  return microphones.some(({ id, label }) => namesOneDevice(id) && isPhysicalMicrophoneLabel(label));
+  return errorText === SESSION_REFUSALS.microphoneMissing && next.microphones.some(isOnePhysicalMicrophone);
 }
 
 function skipLink(target: HTMLElement): HTMLElement {

@@ -1,5 +1,5 @@
 // Leads a seller who speaks in vain to the other microphones: the first choice may be a webcam's or a monitor's.
-import { isPhysicalMicrophoneLabel, namesOneDevice } from '../../account/devices/device-choice.ts';
+import { isOnePhysicalMicrophone } from '../../account/devices/device-choice.ts';
 import { shellButton } from '../../dom/controls.ts';
 import { withFocusKey } from '../../dom/focus-key.ts';
 import { setHidden } from '../../dom/update.ts';
@@ -14,9 +14,7 @@ export function createMicrophoneChange(context: ShellViewContext) {
 
   function hasAnother(): boolean {
     const { microphone, microphones } = context.getSnapshot();
-    return microphones.some(
-      ({ id, label }) => id !== microphone && namesOneDevice(id) && isPhysicalMicrophoneLabel(label),
-    );
+    return microphones.some((one) => one.id !== microphone && isOnePhysicalMicrophone(one));
   }
 
   return { element, offer: (inVain: boolean) => setHidden(element, !inVain || !hasAnother()) };

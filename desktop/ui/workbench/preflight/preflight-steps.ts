@@ -2,12 +2,12 @@
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import type { MembershipSnapshot } from '../../../src/shared/membership/membership-types.ts';
 import { sleep } from '../../../src/shared/timers.ts';
-import { namesOneDevice } from '../../account/devices/device-choice.ts';
+import { isOnePhysicalMicrophone, namesOneDevice } from '../../account/devices/device-choice.ts';
 import type { DeviceRead } from '../../account/settings-panel-types.ts';
 import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { liveMixPlan } from '../../session/devices/live-mix-plan.ts';
 import { speakerFeedbackHint } from '../../session/devices/speaker-feedback-hint.ts';
-import { audioSinkSelectable } from '../../state/form-readers.ts';
+import { audioSinkSelectable, readSelectOptions } from '../../state/form-readers.ts';
 import type { Port } from '../workbench-ports.ts';
 import { membershipRefusal } from './preflight-texts.ts';
 import { fingerprintOf } from './probe-reuse.ts';
@@ -68,7 +68,10 @@ export async function checkMicrophone({ elements, state, account }: StepPorts): 
     devices = await account.refreshAudioDevices(false);
   }
   // A start would wipe away that another one was taken. The home screen's next try takes one, and tells of it.
-  if (lacksMicrophone(settings.loaded, elements)) throw new Error(SESSION_REFUSALS.microphoneMissing);
+  if (lacksMicrophone(settings.loaded, elements)) {
+    const hasAnother = readSelectOptions(elements.microphone).some(isOnePhysicalMicrophone);
+    throw new Error(hasAnother ? SESSION_REFUSALS.chosenMicrophoneMissing : SESSION_REFUSALS.microphoneMissing);
+  }
   return devices;
 }
 

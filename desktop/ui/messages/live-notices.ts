@@ -62,8 +62,8 @@ export const LIVE_FAULTS = {
     ending: '',
   }),
   microphoneForbidden: fault('nothing', {
-    running: '电脑不再允许使用麦克风，现在说的话不会被翻译。请在系统的隐私设置里允许使用麦克风，翻译会自动继续。',
-    paused: '电脑不再允许使用麦克风，现在说的话不会被翻译。请在系统的隐私设置里允许使用麦克风，再点“继续翻译”。',
+    running: '电脑不再允许使用麦克风，说的话不会翻译。请在系统的隐私设置里允许使用麦克风，翻译会自动继续。',
+    paused: '电脑不再允许使用麦克风。请在系统的隐私设置里允许使用麦克风，再点“继续翻译”。',
     ending: '',
   }),
   microphoneTaken: fault('nothing', {

@@ -248,7 +248,7 @@ test('during a session, it is told when the voice and the system’s sound part,
     state.settings.patch({ outputDeviceId: 'speakers' });
     return [...lines, await plugIn('默认 - 耳机'), await plugIn('默认 - 扬声器')];
   });
-  assert.deepEqual(told, ['', '', '', LIVE_NOTICES.outputFollowed, '', LIVE_NOTICES.outputStayed, '']);
+  assert.deepEqual(told, ['', '', '', LIVE_NOTICES.outputFollowed.running, '', LIVE_NOTICES.outputStayed.running, '']);
 });
 
 test('an output that cannot take the seller’s own voice ends the live mix, and says so', async (t) => {

@@ -540,7 +540,7 @@ for (const [what, label, level, isFound] of [
     const plain = rig.microphones[1]!;
     assert.equal(plain.stopped, isFound);
     assert.equal(
-      rig.messages.some((text) => text.startsWith('麦克风听到了译音')),
+      rig.messages.some((text) => text.startsWith('麦克风收到了译音')),
       isFound,
     );
     rig.background = ROOM;

@@ -5,6 +5,7 @@ import { explainRefusal } from '../../../desktop/src/providers/refusal.ts';
 import { errorMessage } from '../../../desktop/src/shared/errors.ts';
 import { systemTimers, type Timer, type Timers } from '../../../desktop/src/shared/timers.ts';
 import type { PlainRecord } from '../../../desktop/src/shared/values.ts';
+import type { NormalizedProviderEvent } from '../../../desktop/ui/session/provider-events/provider-event.ts';
 import type { Frame } from '../faults.ts';
 
 export interface Message {
@@ -13,6 +14,8 @@ export interface Message {
   readonly audio?: Uint8Array;
   /** Everything that the frame held. */
   readonly fields?: PlainRecord;
+  /** What the application makes of it. */
+  readonly means?: NormalizedProviderEvent;
 }
 
 export interface Heard extends Message {

@@ -1,5 +1,4 @@
-// A whole conversation with each of the four services, from the client's side. It sends the application's own frames, and
-// reads the answers with the stand-ins' codecs, which show each field as it came.
+// A whole conversation with each of the four services, from the client's side, in the application's own frames.
 import { randomUUID } from 'node:crypto';
 import { QWEN38_DEFAULT_VOICE } from '../../../desktop/src/providers/catalog/qwen38-voices.ts';
 import { sessionForModel } from '../../../desktop/src/providers/qwen/qwen-protocol.ts';
@@ -9,7 +8,12 @@ import {
   encodeStartSession,
 } from '../../../desktop/src/providers/volcengine/volcengine-ast-codec.ts';
 import { sessionPayload } from '../../../desktop/src/providers/volcengine/volcengine-tts-client.ts';
-import { encodeTtsEvent, EVENTS } from '../../../desktop/src/providers/volcengine/volcengine-tts-codec.ts';
+import {
+  decodeTtsFrame,
+  encodeTtsEvent,
+  EVENTS,
+  MESSAGE_TYPES,
+} from '../../../desktop/src/providers/volcengine/volcengine-tts-codec.ts';
 import { newEventId } from '../../../desktop/src/shared/identifiers.ts';
 import { DEFAULT_PROVIDER_CONFIGS } from '../../../desktop/src/shared/providers/provider-configs.ts';
 import { QWEN38_MODEL, type TtsSession } from '../../../desktop/src/shared/providers/realtime-events.ts';
@@ -18,7 +22,7 @@ import { buildQwenTranslationSessionUpdate } from '../../../desktop/ui/session/p
 import { pcmBytes, type Sound } from '../../wav.ts';
 import { decodeEvent } from '../qwen/qwen-events.ts';
 import { astEvents, astResponse } from '../volcengine/ast-messages.ts';
-import { decodeSeedFrame, seedEvents, seedTypes } from '../volcengine/seed-tts-frames.ts';
+import { seedEvents } from '../volcengine/seed-tts-frames.ts';
 import type { Dialogue, Message, Peer } from './client.ts';
 
 const { qwen: qwenConfig, volcengine: volcengineConfig } = DEFAULT_PROVIDER_CONFIGS;
@@ -28,7 +32,13 @@ const CHUNK_SAMPLES = 1600;
 /** The pause after which Qwen is to end a sentence. */
 export const ASKED_SILENCE_MS = 800;
 
-export interface Speaking {
+/** Default: what the application uses. */
+interface Choice {
+  readonly model?: string;
+  readonly voice?: string;
+}
+
+export interface Speaking extends Choice {
   /** At 16 kHz. */
   readonly speech: Sound;
   /** Awaited after each chunk; without it the speech is sent all at once. */
@@ -36,10 +46,9 @@ export interface Speaking {
   readonly textOnly?: boolean;
 }
 
-export interface Reading {
+export interface Reading extends Choice {
   readonly texts: readonly string[];
   readonly tempo?: number;
-  readonly voice?: string;
 }
 
 async function upload({ speech, pace }: Speaking, send: (pcm: Buffer) => void): Promise<void> {
@@ -66,17 +75,19 @@ async function finishQwen({ send, hear, close }: Peer): Promise<void> {
   close();
 }
 
-export function qwenTranslationDialogue(speaking: Speaking & { model?: string; voice?: string }): Dialogue {
+export function qwenTranslationDialogue(speaking: Speaking): Dialogue {
   const { model = QWEN38_MODEL, voice = QWEN38_DEFAULT_VOICE, textOnly } = speaking;
   const languages = { sourceLanguage: 'zh', targetLanguage: 'en' };
   const asked = { ...languages, outputAudio: !textOnly, silenceDurationMs: ASKED_SILENCE_MS, phrases: {}, voice };
-  const { session } = buildQwenTranslationSessionUpdate(asked, newEventId());
+  const update = buildQwenTranslationSessionUpdate(asked, newEventId());
+  // The application would replace a voice that it does not know.
+  const session = { ...asRecord(sessionForModel(update.session, model)), ...(!textOnly && { voice }) };
   return {
     ...qwen,
     query: `?model=${model}`,
     async talk(peer) {
       const { send, hear } = peer;
-      send(qwenEvent('session.update', { session: sessionForModel(session, model) }));
+      send(qwenEvent('session.update', { session }));
       await hear('session.updated');
       await upload(speaking, (pcm) => send(qwenEvent('input_audio_buffer.append', { audio: pcm.toString('base64') })));
       await finishQwen(peer);
@@ -84,12 +95,13 @@ export function qwenTranslationDialogue(speaking: Speaking & { model?: string; v
   };
 }
 
-export function qwenTtsDialogue({ texts, tempo = 1, voice = qwenConfig.voice }: Reading): Dialogue {
+export function qwenTtsDialogue(reading: Reading): Dialogue {
+  const { texts, tempo = 1, model = qwenConfig.ttsModel, voice = qwenConfig.voice } = reading;
   const sound = { response_format: 'pcm', sample_rate: 24000, speech_rate: tempo } as const;
   const session: TtsSession = { voice, mode: 'commit', language_type: 'English', ...sound };
   return {
     ...qwen,
-    query: `?model=${qwenConfig.ttsModel}`,
+    query: `?model=${model}`,
     async talk(peer) {
       const { send, hear } = peer;
       send(qwenEvent('session.update', { session }));
@@ -130,11 +142,12 @@ export function volcengineAstDialogue(speaking: Speaking): Dialogue {
 }
 
 function readSeed(frame: Buffer): Message {
-  const { type, event, id, payload } = decodeSeedFrame(frame);
-  if (type === seedTypes.audio) return { event: 'audio', audio: payload, fields: { id } };
-  const { text, message, error } = asRecord(parseJson(payload.toString()));
-  const named = type === seedTypes.error ? 'error frame' : nameIn(seedEvents, event);
-  return { event: named, text: textOf(text ?? message ?? error), fields: { id } };
+  const { type, event, errorCode, sessionId, payload } = decodeTtsFrame(frame);
+  if (type === MESSAGE_TYPES.AUDIO_ONLY_SERVER) return { event: 'audio', audio: payload };
+  const fields = asRecord(parseJson(payload.toString()));
+  const named = type === MESSAGE_TYPES.ERROR ? 'error frame' : nameIn(seedEvents, event);
+  const text = textOf(fields.text ?? fields.message ?? fields.error);
+  return { event: named, text, fields: { sessionId, errorCode, ...fields } };
 }
 
 export function seedTtsDialogue({ texts, tempo = 1, voice = volcengineConfig.ttsVoice }: Reading): Dialogue {

@@ -1,6 +1,6 @@
 // A plain `ws` client that holds one conversation and notes what it heard.
 import { EventEmitter, once } from 'node:events';
-import { WebSocket } from 'ws';
+import { systemNetwork, type Dial } from '../../../desktop/src/base/network.ts';
 import { explainRefusal } from '../../../desktop/src/providers/refusal.ts';
 import { errorMessage } from '../../../desktop/src/shared/errors.ts';
 import { systemTimers, type Timer, type Timers } from '../../../desktop/src/shared/timers.ts';
@@ -45,6 +45,7 @@ export interface ClientOptions {
   readonly ca?: string;
   readonly now?: () => number;
   readonly timers?: Timers;
+  readonly dial?: Dial;
   /** Ends the conversation when the service keeps the client waiting for so long. Default: it waits for ever. */
   readonly patienceMs?: number;
   /** Ends the conversation at once. */
@@ -74,9 +75,15 @@ function readOrNot(dialogue: Dialogue, frame: Buffer): Message {
 
 export function converse(url: string, dialogue: Dialogue, options: ClientOptions = {}): Client {
   const { key = 'stand-in-key', headers = dialogue.headers(key), ca, onHeard } = options;
-  const { now = () => performance.now(), timers = systemTimers, patienceMs, signal } = options;
+  const {
+    now = () => performance.now(),
+    timers = systemTimers,
+    dial = systemNetwork.dial,
+    patienceMs,
+    signal,
+  } = options;
   const query = dialogue.query ?? '';
-  const socket = new WebSocket(url + query, { ca, headers, maxPayload: 2 ** 24, perMessageDeflate: false });
+  const socket = dial(url + query, { ca, headers, maxPayload: 2 ** 24, perMessageDeflate: false });
   explainRefusal(socket, timers);
   const startedAt = now();
   const heard: Heard[] = [];

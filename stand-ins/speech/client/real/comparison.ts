@@ -7,7 +7,7 @@ import { speechServices, type SpeechService, type SpeechServiceId } from '../ser
 import type { Access, ProviderAccess } from './access.ts';
 import { hold, isReady, isRefusal, type Conversation, type Said, type Timing } from './conversation.ts';
 import { tryNames } from './names.ts';
-import type { Evidence } from './questions.ts';
+import type { Evidence } from './observations.ts';
 import { answerLines, answersOf, sideBySide, type Answer } from './report.ts';
 import { conversationSpeech, shortSpeech, silence } from './speech.ts';
 
@@ -77,7 +77,7 @@ interface Options extends Omit<Timing, 'signal'> {
 /** Returns whether every provider let us in. */
 export async function compareWithReal(
   providers: readonly ProviderAccess[],
-  { print = console.log, timers = systemTimers, now }: Options = {},
+  { print = console.log, timers = systemTimers, ...rest }: Options = {},
 ): Promise<boolean> {
   /** The only way out for whatever a service has said: it may quote the key, or send characters that steer a terminal. */
   function tell(line = ''): void {
@@ -88,12 +88,13 @@ export async function compareWithReal(
   const names = providers.map(({ name }) => name).join(' and ');
   tell(`Talking with ${names} and with our stand-ins: a few sentences, two minutes of silence, and one more.`);
   tell(
-    `It takes about three minutes, never more than ${LIMIT_MS / 60_000}, and costs roughly 10 US cents for each provider.`,
+    `It takes about three minutes, never more than ${LIMIT_MS / 60_000}, and should cost about 10 US cents a provider.`,
   );
 
   const limit = new AbortController();
+  const timing = { ...rest, timers, signal: limit.signal };
   const limitTimer = timers.setTimer(() => limit.abort(), LIMIT_MS);
-  const met = await Promise.all(providers.map((provider) => meet(provider, { timers, now, signal: limit.signal })));
+  const met = await Promise.all(providers.map((provider) => meet(provider, timing)));
   timers.clearTimer(limitTimer);
 
   const refusals = met.filter((one) => 'refusal' in one);

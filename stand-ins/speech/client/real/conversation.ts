@@ -1,5 +1,5 @@
 // One conversation with one side, in real time, and the record of it. Every side is told the same.
-import { sleep, steadyNow, systemTimers, type Timers } from '../../../../desktop/src/shared/timers.ts';
+import { sleep, steadyNow, systemTimers } from '../../../../desktop/src/shared/timers.ts';
 import type { NormalizedProviderEvent } from '../../../../desktop/ui/session/provider-events/provider-event.ts';
 import type { mandarinSpeech } from '../../../../tests/fixtures/speech/mandarin.ts';
 import { converse, type ClientOptions, type Ending, type Heard, type Message } from '../client.ts';
@@ -21,9 +21,7 @@ export interface Said extends Omit<Speaking, 'pace'>, Reading {
   readonly speech: ReturnType<typeof mandarinSpeech>;
 }
 
-export interface Timing {
-  readonly timers?: Timers;
-  readonly now?: () => number;
+export interface Timing extends Pick<ClientOptions, 'timers' | 'now' | 'dial'> {
   /** Ends every conversation. */
   readonly signal?: AbortSignal;
 }
@@ -40,11 +38,12 @@ export interface Conversation extends Ending {
   readonly endedAtMs: number;
 }
 
+export const describeEnding = ({ code, failure }: Ending) => `${code} ${failure}`.trimEnd();
 export const isRefusal = ({ event }: Message) => /error|failed/i.test(event);
 export const isReady = ({ event }: Message) => /^session\.?(updated|started)$/i.test(event);
 
 export async function hold(service: SpeechService, side: Side, said: Said, timing: Timing): Promise<Conversation> {
-  const { timers = systemTimers, now = steadyNow, signal } = timing;
+  const { timers = systemTimers, now = steadyNow, dial, signal } = timing;
   const { samples, sampleRate } = said.speech;
   const chunks = Math.ceil((samples.length * 1000) / sampleRate / CHUNK_MS);
   const sinceStart = () => now() - startedAtMs;
@@ -62,16 +61,17 @@ export async function hold(service: SpeechService, side: Side, said: Said, timin
 
   const dialogue = service.dialogue({ ...said, pace });
   const parse = service.createParser?.();
-  const patient: typeof dialogue = {
+  const lingering: typeof dialogue = {
     ...dialogue,
     read: (frame) => ({ ...dialogue.read(frame), means: parse?.(frame) }),
     talk: (peer) => dialogue.talk({ ...peer, close: () => void sleep(LINGER_MS, timers).then(peer.close) }),
   };
-  const client = converse(side.url, patient, {
+  const client = converse(side.url, lingering, {
     ca: side.ca,
     headers: side.headers?.(),
     now,
     timers,
+    dial,
     signal,
     patienceMs: PATIENCE_MS,
     // A refused session never starts, so there is nothing to wait for.

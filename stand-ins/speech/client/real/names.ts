@@ -29,13 +29,17 @@ export interface TriedName {
   readonly name: string;
   /** "unclear": the service neither spoke nor refused, or it refuses for another reason. */
   readonly outcome: 'speaks' | 'refused' | 'unclear';
+  /** In the service's own words, if it gave any. */
+  readonly reason: string;
 }
 
-function outcomeOf({ heard, code, failure }: Conversation): TriedName['outcome'] {
-  if (heard.some(({ audio }) => audio?.length)) return 'speaks';
+function judge(talk: Conversation): Pick<TriedName, 'outcome' | 'reason'> {
+  const { heard, code, failure } = talk;
   const error = heard.find(isRefusal);
+  const reason = error?.text || failure || 'it says nothing';
+  if (heard.some(({ audio }) => audio?.length)) return { outcome: 'speaks', reason };
   const refused = error || /response: 4\d\d/.test(failure) || code === 1007 || code === 1008 || code >= 4000;
-  return refused && accountRefusalIn(error?.text ?? failure) !== 'quota' ? 'refused' : 'unclear';
+  return { outcome: refused && accountRefusalIn(reason) !== 'quota' ? 'refused' : 'unclear', reason };
 }
 
 export async function tryNames(id: SpeechServiceId, side: Side, timing: Timing): Promise<readonly TriedName[]> {
@@ -46,7 +50,7 @@ export async function tryNames(id: SpeechServiceId, side: Side, timing: Timing):
   async function work(): Promise<void> {
     for (let next = waiting.shift(); next; next = waiting.shift()) {
       const said = { speech: shortSpeech, texts: ['Hello.'], [next.kind]: next.name };
-      tried.push({ ...next, outcome: outcomeOf(await hold(speechServices[id], side, said, timing)) });
+      tried.push({ ...next, ...judge(await hold(speechServices[id], side, said, timing)) });
     }
   }
   await Promise.all(Array.from({ length: AT_A_TIME }, work));

@@ -2,24 +2,30 @@
 import type { Message } from '../client.ts';
 import { createNotes, seconds } from '../notes.ts';
 import { speechServices, type SpeechServiceId } from '../services.ts';
-import type { Conversation } from './conversation.ts';
-import { QUESTIONS, type Evidence } from './questions.ts';
+import { describeEnding, type Conversation } from './conversation.ts';
+import type { Evidence } from './observations.ts';
+import { QUESTIONS } from './questions.ts';
 
-const verdictOf = (asAssumed: boolean | null) =>
+/** In the order in which they are worth reading. */
+const VERDICTS = ['DIFFERENT', 'not seen', 'as assumed'] as const;
+type Verdict = (typeof VERDICTS)[number];
+
+const verdictOf = (asAssumed: boolean | null): Verdict =>
   asAssumed === null ? 'not seen' : asAssumed ? 'as assumed' : 'DIFFERENT';
 
 export interface Answer {
-  readonly verdict: ReturnType<typeof verdictOf>;
+  readonly verdict: Verdict;
   readonly question: string;
   readonly assumed: string;
   readonly seen: string;
 }
 
 export function answersOf(id: SpeechServiceId, evidence: Evidence): readonly Answer[] {
-  return QUESTIONS.filter(({ of }) => of.includes(id)).map(({ question, assumed, see }) => {
+  const answers = QUESTIONS.filter(({ of }) => of.includes(id)).map(({ question, assumed, see }) => {
     const { asAssumed, seen } = see(evidence, id);
     return { verdict: verdictOf(asAssumed), question, assumed, seen };
   });
+  return VERDICTS.flatMap((wanted) => answers.filter(({ verdict }) => verdict === wanted));
 }
 
 export function answerLines(answers: readonly Answer[]): readonly string[] {
@@ -43,13 +49,13 @@ function describeFields({ fields, text = '' }: Message): string {
   return JSON.stringify(rest);
 }
 
-function entriesOf({ heard, code, failure, endedAtMs }: Conversation, voiceRate: number): readonly Entry[] {
+function entriesOf(talk: Conversation, voiceRate: number): readonly Entry[] {
   const noteOf = createNotes(voiceRate, describeFields);
-  const entries = heard.flatMap((message) => {
+  const entries = talk.heard.flatMap((message) => {
     const note = noteOf(message);
     return note === null ? [] : { atMs: message.atMs, event: message.event, note };
   });
-  return [...entries, { atMs: endedAtMs, event: 'closed', note: `${code} ${failure}`.trimEnd() }];
+  return [...entries, { atMs: talk.endedAtMs, event: 'closed', note: describeEnding(talk) }];
 }
 
 type Pair = readonly [left: Entry | undefined, right: Entry | undefined];

@@ -16,6 +16,8 @@ const imports = [
   ['desktop/src/host/main.ts', '../../../stand-ins/membership/server.ts', false],
   ['desktop/src/host/main.ts', '../shared/testing/manual-clock.ts', false],
   ['desktop/src/host/main.test.ts', '../../../stand-ins/membership/server.ts', true],
+  ['stand-ins/speech/client/services.ts', '../../../desktop/ui/session/provider-events/provider-event.ts', true],
+  ['stand-ins/speech/client/services.ts', '../../../desktop/ui/session/start.ts', false],
   ['desktop/ui/audio/upload/pcm-ingress.ts', '../../session/session-policy.ts', false],
   ['desktop/ui/overlay.ts', '../src/host/main.ts', false],
   ['desktop/ui/session/start.ts', '../audio/pcm16.ts', true],

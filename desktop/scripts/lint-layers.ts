@@ -52,7 +52,16 @@ const layers: readonly Layer[] = [
   ...features.map((folder) => ({ folder, mayImport: [shared, base, platformTypes] })),
   { folder: 'desktop/src/host/', mayImport: [shared, base, platformTypes, ...features] },
   { folder: 'desktop/src/', mayImport: ['package.json'] },
-  { folder: 'stand-ins/', mayImport: ['desktop/src/', 'desktop/scripts/packaging/node-program.ts', 'tests/fixtures/'] },
+  {
+    folder: 'stand-ins/',
+    mayImport: [
+      'desktop/src/',
+      // How the page opens a translation, and what it makes of the answers.
+      `${ui}session/provider-events/`,
+      'desktop/scripts/packaging/node-program.ts',
+      'tests/fixtures/',
+    ],
+  },
   // From the highest down, so that `session/control/` comes before `session/`.
   ...pageFolders
     .map((folder, rank): Layer => ({

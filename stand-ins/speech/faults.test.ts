@@ -36,7 +36,7 @@ const endings: readonly (readonly [Fault, code: number, failure: string])[] = [
   [{ kind: 'refuse', status: 429 }, 1006, 'Unexpected server response: 429'],
   [{ kind: 'drop-opening' }, 1006, 'socket hang up'],
   [{ kind: 'oversized' }, 1006, 'Max payload size exceeded'],
-  [{ kind: 'close', code: 4321, reason: 'because' }, 4321, ''],
+  [{ kind: 'close', code: 4321, reason: 'because' }, 4321, 'because'],
   [{ kind: 'close', code: 1005 }, 1005, ''],
 ];
 

@@ -6,10 +6,14 @@ import { WebSocketServer, type WebSocket } from 'ws';
 import { listenLocally } from '../../desktop/src/base/listen-locally.ts';
 import { errorMessage } from '../../desktop/src/shared/errors.ts';
 import { systemTimers, type Timers } from '../../desktop/src/shared/timers.ts';
+import { isOneOf } from '../../desktop/src/shared/values.ts';
 import { createCertificate, type Certificate } from '../certificate.ts';
 import type { Fault, FaultFrames, Frame, LineFault } from './faults.ts';
 import { createLine, type Line } from './line.ts';
 import { saleScript, type Script, type Sentence } from './script.ts';
+
+/** No service has a model or a voice of this name. With it, a client learns whether a service refuses unknown names. */
+export const NO_SUCH_NAME = 'no-such-name';
 
 export interface StandInOptions {
   /** Default: a new one. */
@@ -20,6 +24,10 @@ export interface StandInOptions {
   readonly firstAnswer?: Sentence;
   /** The keys that are let in. Default: any; a dial without one is always refused with 401. */
   readonly keys?: readonly string[];
+  /** The models and voices that are refused. Default: only the one that does not exist anywhere. */
+  readonly lacks?: readonly string[];
+  /** For a service that answers otherwise than we assume: what is sent in place of each frame. */
+  readonly alter?: (frame: Frame) => readonly Frame[];
   /** One for each of the first connections, in order; later connections are healthy. */
   readonly faults?: readonly Fault[];
   /** Multiplies every wait of the service: 1 is the real service's pace, 0 answers at once. */
@@ -61,6 +69,8 @@ export interface Call {
   readonly script: Script;
   /** The script goes on from one connection to the next, as a sale does, and starts over at its end. */
   nextSentence(): Sentence;
+  /** Throws for a model or a voice that the service does not have. */
+  requireKnown(name: unknown): void;
 }
 
 export interface Conversation<Request> {
@@ -107,16 +117,23 @@ export async function startStandIn<Request>(
   options: StandInOptions,
 ): Promise<StandIn<Request>> {
   const { certificate = createCertificate(), script = saleScript(), keys, remember = true } = options;
+  const { lacks = [NO_SUCH_NAME], alter = (frame) => [frame] } = options;
   const faults = [...(options.faults ?? [])];
   const connections: Connection<Request>[] = [];
   let sentencesSaid = 0;
   const nextInScript = () => script.sentences[sentencesSaid++ % script.sentences.length]!;
 
+  function requireKnown(name: unknown): void {
+    if (isOneOf(name, lacks)) throw new Error(`Invalid parameter: ${name} does not exist.`);
+  }
+
   function talk(socket: WebSocket, connection: Connection<Request>, fault?: LineFault & { afterMs?: number }): void {
-    const { line, after, strike } = createLine(socket, options.timers ?? systemTimers, options.timeScale ?? 1);
+    const { line: plain, after, strike } = createLine(socket, options.timers ?? systemTimers, options.timeScale ?? 1);
+    const line = { ...plain, send: (frame: Frame) => alter(frame).forEach(plain.send) };
     const opening = options.firstAnswer ? [options.firstAnswer] : [];
     const nextSentence = () => opening.shift() ?? nextInScript();
-    const { greeting, receive, faultFrames } = service.converse({ line, url: connection.url, script, nextSentence });
+    const call = { line, url: connection.url, script, nextSentence, requireKnown };
+    const { greeting, receive, faultFrames } = service.converse(call);
     connection.strike = (struck) => strike(struck, faultFrames);
     if (fault) after(fault.afterMs ?? 0, () => connection.strike(fault));
     if (greeting) line.send(greeting);

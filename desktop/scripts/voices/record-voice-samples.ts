@@ -4,10 +4,12 @@ import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { audioOf, converse } from '../../../stand-ins/speech/client/client.ts';
 import { CHUNK_MS, qwenTranslationDialogue } from '../../../stand-ins/speech/client/dialogues.ts';
+import { readQwenAccess, type Access, type ProviderAccess } from '../../../stand-ins/speech/client/real/access.ts';
 import { QWEN_VOICE_RATE } from '../../../stand-ins/speech/qwen/qwen-events.ts';
 import { pcmSamples, writeWav, type Sound } from '../../../stand-ins/wav.ts';
 import { mandarinSentences } from '../../../tests/fixtures/speech/mandarin.ts';
 import { QWEN38_VOICES } from '../../src/providers/catalog/qwen38-voices.ts';
+import { withoutCredentials } from '../../src/providers/gateway/safe-error.ts';
 import { errorMessage } from '../../src/shared/errors.ts';
 import { sleep } from '../../src/shared/timers.ts';
 import { inRepository } from '../repository.ts';
@@ -19,10 +21,10 @@ function fail(sentence: string): never {
   process.exit(1);
 }
 
-async function record(url: string, key: string, voice: string): Promise<Sound> {
+async function record({ url, headers }: Access, voice: string): Promise<Sound> {
   const dialogue = qwenTranslationDialogue({ speech: mandarinSentences[0]!.sound, voice, pace: () => sleep(CHUNK_MS) });
   const client = converse(url, dialogue, {
-    key,
+    headers: headers(),
     onHeard: ({ event }) => /error|^session\.finished$/.test(event) && client.hangUp(),
   });
   const limit = setTimeout(client.hangUp, LIMIT_MS);
@@ -36,11 +38,15 @@ async function record(url: string, key: string, voice: string): Promise<Sound> {
   return { sampleRate: QWEN_VOICE_RATE, samples };
 }
 
-const { DASHSCOPE_API_KEY: key, QWEN_REALTIME_URL: url } = process.env;
-if (!key || !url?.startsWith('wss://'))
-  fail(
-    'Set DASHSCOPE_API_KEY, and QWEN_REALTIME_URL to wss://WORKSPACE.cn-beijing.maas.aliyuncs.com/api-ws/v1/realtime.',
-  );
+function readAccess(): ProviderAccess {
+  try {
+    return readQwenAccess(process.env) ?? fail('Set DASHSCOPE_API_KEY to your key, and QWEN_WORKSPACE_ID.');
+  } catch (error) {
+    return fail(errorMessage(error));
+  }
+}
+
+const { services, credentials } = readAccess();
 
 const { values, positionals: chosen } = parseArgs({
   options: { folder: { type: 'string', default: inRepository('desktop/src/assets/voices') } },
@@ -51,10 +57,10 @@ if (voices.length < new Set(chosen).size) fail('One of the named voices does not
 
 for (const { id, file } of voices) {
   try {
-    writeWav(join(values.folder, file), await record(url, key, id));
+    writeWav(join(values.folder, file), await record(services.qwenTranslation!, id));
     console.log(`${id}: recorded`);
   } catch (error) {
-    console.error(`${id}: not recorded. ${errorMessage(error).replaceAll(key, '[key]')}`);
+    console.error(`${id}: not recorded. ${withoutCredentials(errorMessage(error), credentials)}`);
     process.exitCode = 1;
   }
 }

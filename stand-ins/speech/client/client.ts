@@ -1,7 +1,11 @@
 // A plain `ws` client that holds one conversation and notes what it heard.
 import { EventEmitter, once } from 'node:events';
-import { WebSocket } from 'ws';
+import { systemNetwork, type Dial } from '../../../desktop/src/base/network.ts';
+import { explainRefusal } from '../../../desktop/src/providers/refusal.ts';
+import { errorMessage } from '../../../desktop/src/shared/errors.ts';
+import { systemTimers, type Timer, type Timers } from '../../../desktop/src/shared/timers.ts';
 import type { PlainRecord } from '../../../desktop/src/shared/values.ts';
+import type { NormalizedProviderEvent } from '../../../desktop/ui/session/provider-events/provider-event.ts';
 import type { Frame } from '../faults.ts';
 
 export interface Message {
@@ -10,6 +14,8 @@ export interface Message {
   readonly audio?: Uint8Array;
   /** Everything that the frame held. */
   readonly fields?: PlainRecord;
+  /** What the application makes of it. */
+  readonly means?: NormalizedProviderEvent;
 }
 
 export interface Heard extends Message {
@@ -33,16 +39,29 @@ export interface Dialogue {
 
 export interface ClientOptions {
   readonly key?: string;
+  /** In place of the dialogue's own, which hold the `key` and nothing else. */
+  readonly headers?: Record<string, string>;
   /** PEM of the one certificate to trust; default: the system's. */
   readonly ca?: string;
   readonly now?: () => number;
+  readonly timers?: Timers;
+  readonly dial?: Dial;
+  /** Ends the conversation when the service keeps the client waiting for so long. Default: it waits for ever. */
+  readonly patienceMs?: number;
+  /** Ends the conversation at once. */
+  readonly signal?: AbortSignal;
   readonly onHeard?: (heard: Heard) => void;
+}
+
+export interface Ending {
+  readonly code: number;
+  /** Why it broke off: the socket's own error, or the reason that the service gave. Else empty. */
+  readonly failure: string;
 }
 
 export interface Client {
   readonly heard: readonly Heard[];
-  /** `failure` is the socket's own error text, or empty. */
-  readonly ended: Promise<{ readonly code: number; readonly failure: string }>;
+  readonly ended: Promise<Ending>;
   hangUp(): void;
 }
 
@@ -55,23 +74,54 @@ function readOrNot(dialogue: Dialogue, frame: Buffer): Message {
 }
 
 export function converse(url: string, dialogue: Dialogue, options: ClientOptions = {}): Client {
-  const { key = 'stand-in-key', ca, now = () => performance.now(), onHeard } = options;
-  const socket = new WebSocket(url + (dialogue.query ?? ''), {
-    ca,
-    headers: dialogue.headers(key),
-    maxPayload: 2 ** 24,
-  });
+  const { key = 'stand-in-key', headers = dialogue.headers(key), ca, onHeard } = options;
+  const {
+    now = () => performance.now(),
+    timers = systemTimers,
+    dial = systemNetwork.dial,
+    patienceMs,
+    signal,
+  } = options;
+  const query = dialogue.query ?? '';
+  const socket = dial(url + query, { ca, headers, maxPayload: 2 ** 24, perMessageDeflate: false });
+  explainRefusal(socket, timers);
   const startedAt = now();
   const heard: Heard[] = [];
   const arrivals = new EventEmitter();
   let failure = '';
+  let limit: Timer | undefined;
 
+  function breakOff(reason: string): void {
+    failure ||= reason;
+    socket.terminate();
+  }
+
+  /** Starts the time that the service has for its next step, if any. */
+  function expect(step?: string): void {
+    timers.clearTimer(limit);
+    if (!step || patienceMs === undefined) return;
+    limit = timers.setTimer(() => breakOff(`no ${step} within ${patienceMs / 1000} s`), patienceMs);
+  }
+
+  async function hear(event: string): Promise<unknown> {
+    expect(`"${event}"`);
+    const answer = await once(arrivals, `heard ${event}`);
+    expect();
+    return answer;
+  }
+
+  function close(): void {
+    expect('end of the connection');
+    socket.close(1000);
+  }
+
+  const giveUp = () => breakOff('the time was up');
+  signal?.addEventListener('abort', giveUp);
+  if (signal?.aborted) giveUp();
+  expect('answer to the dial');
   socket.on('open', () => {
-    void dialogue.talk({
-      send: (frame) => socket.send(frame),
-      hear: (event) => once(arrivals, `heard ${event}`),
-      close: () => socket.close(1000),
-    });
+    expect();
+    dialogue.talk({ send: (frame) => socket.send(frame), hear, close }).catch((error) => breakOff(errorMessage(error)));
   });
   socket.on('message', (frame: Buffer) => {
     const message = { ...readOrNot(dialogue, frame), atMs: now() - startedAt };
@@ -79,15 +129,14 @@ export function converse(url: string, dialogue: Dialogue, options: ClientOptions
     onHeard?.(message);
     arrivals.emit(`heard ${message.event}`);
   });
-  socket.on('error', (error) => {
-    failure ||= error.message;
-    socket.terminate();
+  socket.on('error', (error) => breakOff(error.message));
+  const { promise: ended, resolve: end } = Promise.withResolvers<Ending>();
+  socket.on('close', (code, reason) => {
+    expect();
+    signal?.removeEventListener('abort', giveUp);
+    end({ code, failure: failure || (code === 1000 ? '' : reason.toString()) });
   });
-  return {
-    heard,
-    ended: new Promise((resolve) => socket.on('close', (code) => resolve({ code, failure }))),
-    hangUp: () => socket.terminate(),
-  };
+  return { heard, ended, hangUp: () => socket.terminate() };
 }
 
 export const audioOf = (heard: readonly Message[]) => Buffer.concat(heard.flatMap(({ audio }) => audio ?? []));

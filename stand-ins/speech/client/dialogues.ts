@@ -1,17 +1,44 @@
-// A whole conversation with each of the four services, from the client's side.
+// A whole conversation with each of the four services, from the client's side, in the application's own frames.
 import { randomUUID } from 'node:crypto';
-import { QWEN38_MODEL } from '../../../desktop/src/shared/providers/realtime-events.ts';
+import { QWEN38_DEFAULT_VOICE } from '../../../desktop/src/providers/catalog/qwen38-voices.ts';
+import { sessionForModel } from '../../../desktop/src/providers/qwen/qwen-protocol.ts';
+import {
+  encodeAudio,
+  encodeFinishSession,
+  encodeStartSession,
+} from '../../../desktop/src/providers/volcengine/volcengine-ast-codec.ts';
+import { sessionPayload } from '../../../desktop/src/providers/volcengine/volcengine-tts-client.ts';
+import {
+  decodeTtsFrame,
+  encodeTtsEvent,
+  EVENTS,
+  MESSAGE_TYPES,
+} from '../../../desktop/src/providers/volcengine/volcengine-tts-codec.ts';
+import { newEventId } from '../../../desktop/src/shared/identifiers.ts';
+import { DEFAULT_PROVIDER_CONFIGS } from '../../../desktop/src/shared/providers/provider-configs.ts';
+import { QWEN38_MODEL, type TtsSession } from '../../../desktop/src/shared/providers/realtime-events.ts';
 import { asRecord, parseJson, textOf } from '../../../desktop/src/shared/values.ts';
+import { buildQwenTranslationSessionUpdate } from '../../../desktop/ui/session/provider-events/session-update.ts';
 import { pcmBytes, type Sound } from '../../wav.ts';
 import { decodeEvent } from '../qwen/qwen-events.ts';
-import { astEvents, astRequest, astResponse, type AstRequest } from '../volcengine/ast-messages.ts';
-import { decodeSeedFrame, jsonFrame, seedEvents, seedTypes } from '../volcengine/seed-tts-frames.ts';
+import { astEvents, astResponse } from '../volcengine/ast-messages.ts';
+import { seedEvents } from '../volcengine/seed-tts-frames.ts';
 import type { Dialogue, Message, Peer } from './client.ts';
+
+const { qwen: qwenConfig, volcengine: volcengineConfig } = DEFAULT_PROVIDER_CONFIGS;
 
 export const CHUNK_MS = 100;
 const CHUNK_SAMPLES = 1600;
+/** The pause after which Qwen is to end a sentence. */
+export const ASKED_SILENCE_MS = 800;
 
-export interface Speaking {
+/** Default: what the application uses. */
+interface Choice {
+  readonly model?: string;
+  readonly voice?: string;
+}
+
+export interface Speaking extends Choice {
   /** At 16 kHz. */
   readonly speech: Sound;
   /** Awaited after each chunk; without it the speech is sent all at once. */
@@ -19,7 +46,7 @@ export interface Speaking {
   readonly textOnly?: boolean;
 }
 
-export interface Reading {
+export interface Reading extends Choice {
   readonly texts: readonly string[];
   readonly tempo?: number;
 }
@@ -40,7 +67,7 @@ function readQwen(frame: Buffer): Message {
 }
 
 const qwen = { headers: (key: string) => ({ Authorization: `Bearer ${key}` }), read: readQwen };
-const qwenEvent = (type: string, fields?: object) => JSON.stringify({ type, ...fields });
+const qwenEvent = (type: string, fields?: object) => JSON.stringify({ event_id: newEventId(), type, ...fields });
 
 async function finishQwen({ send, hear, close }: Peer): Promise<void> {
   send(qwenEvent('session.finish'));
@@ -48,16 +75,19 @@ async function finishQwen({ send, hear, close }: Peer): Promise<void> {
   close();
 }
 
-export function qwenTranslationDialogue(speaking: Speaking & { model?: string; voice?: string }): Dialogue {
-  const { model = QWEN38_MODEL, voice = 'Tina', textOnly } = speaking;
-  const modalities = textOnly ? ['text'] : ['text', 'audio'];
-  const output = model === QWEN38_MODEL ? { output_modalities: modalities } : { modalities };
+export function qwenTranslationDialogue(speaking: Speaking): Dialogue {
+  const { model = QWEN38_MODEL, voice = QWEN38_DEFAULT_VOICE, textOnly } = speaking;
+  const languages = { sourceLanguage: 'zh', targetLanguage: 'en' };
+  const asked = { ...languages, outputAudio: !textOnly, silenceDurationMs: ASKED_SILENCE_MS, phrases: {}, voice };
+  const update = buildQwenTranslationSessionUpdate(asked, newEventId());
+  // The application would replace a voice that it does not know.
+  const session = { ...asRecord(sessionForModel(update.session, model)), ...(!textOnly && { voice }) };
   return {
     ...qwen,
     query: `?model=${model}`,
     async talk(peer) {
       const { send, hear } = peer;
-      send(qwenEvent('session.update', { session: { ...output, translation: { language: 'en' }, voice } }));
+      send(qwenEvent('session.update', { session }));
       await hear('session.updated');
       await upload(speaking, (pcm) => send(qwenEvent('input_audio_buffer.append', { audio: pcm.toString('base64') })));
       await finishQwen(peer);
@@ -65,11 +95,13 @@ export function qwenTranslationDialogue(speaking: Speaking & { model?: string; v
   };
 }
 
-export function qwenTtsDialogue({ texts, tempo = 1 }: Reading): Dialogue {
-  const session = { voice: 'Cherry', mode: 'commit', response_format: 'pcm', sample_rate: 24000, speech_rate: tempo };
+export function qwenTtsDialogue(reading: Reading): Dialogue {
+  const { texts, tempo = 1, model = qwenConfig.ttsModel, voice = qwenConfig.voice } = reading;
+  const sound = { response_format: 'pcm', sample_rate: 24000, speech_rate: tempo } as const;
+  const session: TtsSession = { voice, mode: 'commit', language_type: 'English', ...sound };
   return {
     ...qwen,
-    query: '?model=qwen3-tts-flash-realtime',
+    query: `?model=${model}`,
     async talk(peer) {
       const { send, hear } = peer;
       send(qwenEvent('session.update', { session }));
@@ -89,59 +121,55 @@ const nameIn = (events: Record<string, number>, number: number | undefined) =>
   Object.keys(events).find((key) => events[key] === number) ?? `event ${number}`;
 
 export function volcengineAstDialogue(speaking: Speaking): Dialogue {
-  const requestMeta = { sessionId: randomUUID() };
-  const request = (event: number, fields?: AstRequest) => astRequest.encode({ requestMeta, event, ...fields });
-  const sourceAudio = { format: 'wav', codec: 'raw', rate: 16000, bits: 16, channel: 1 };
-  const start = {
-    sourceAudio,
-    targetAudio: speaking.textOnly ? undefined : { format: 'pcm', rate: 16000 },
-    request: { mode: speaking.textOnly ? 's2t' : 's2s', sourceLanguage: 'zh', targetLanguage: 'en' },
-  };
+  const sessionId = randomUUID();
+  const mode = speaking.textOnly ? 's2t' : 's2s';
   return {
-    headers: volcengineHeaders('volc.service_type.10053'),
+    headers: volcengineHeaders(volcengineConfig.resourceId),
     read(frame) {
       const { data, ...fields } = astResponse.decode(frame);
       const text = fields.event === astEvents.sessionFailed ? fields.responseMeta?.message : fields.text;
       return { event: nameIn(astEvents, fields.event), text, audio: data, fields };
     },
-    async talk({ send, hear }) {
-      send(request(astEvents.startSession, start));
+    async talk({ send, hear, close }) {
+      send(encodeStartSession({ sessionId, mode, targetLanguage: 'en' }));
       await hear('sessionStarted');
-      await upload(speaking, (binaryData) =>
-        send(request(astEvents.taskRequest, { sourceAudio: { ...sourceAudio, binaryData } })),
-      );
-      send(request(astEvents.finishSession));
+      await upload(speaking, (pcm) => send(encodeAudio(sessionId, pcm)));
+      send(encodeFinishSession(sessionId));
+      await hear('sessionFinished');
+      close();
     },
   };
 }
 
 function readSeed(frame: Buffer): Message {
-  const { type, event, id, payload } = decodeSeedFrame(frame);
-  if (type === seedTypes.audio) return { event: 'audio', audio: payload, fields: { id } };
-  const { text, message, error } = asRecord(parseJson(payload.toString()));
-  const named = type === seedTypes.error ? 'error frame' : nameIn(seedEvents, event);
-  return { event: named, text: textOf(text ?? message ?? error), fields: { id } };
+  const { type, event, errorCode, sessionId, payload } = decodeTtsFrame(frame);
+  if (type === MESSAGE_TYPES.AUDIO_ONLY_SERVER) return { event: 'audio', audio: payload };
+  const fields = asRecord(parseJson(payload.toString()));
+  const named = type === MESSAGE_TYPES.ERROR ? 'error frame' : nameIn(seedEvents, event);
+  const text = textOf(fields.text ?? fields.message ?? fields.error);
+  return { event: named, text, fields: { sessionId, errorCode, ...fields } };
 }
 
-export function seedTtsDialogue({ texts, tempo = 1 }: Reading): Dialogue {
-  const request = (event: number, id = '', payload?: object) => jsonFrame(seedTypes.request, event, id, payload);
-  const audio_params = { format: 'pcm', sample_rate: 24000, speech_rate: Math.round((tempo - 1) * 100) };
-  const req_params = { speaker: 'en_female_dacey_uranus_bigtts', audio_params };
+export function seedTtsDialogue({ texts, tempo = 1, voice = volcengineConfig.ttsVoice }: Reading): Dialogue {
+  const clause = { requestId: randomUUID(), speedRatio: tempo };
+  const payload = (event: number, text?: string) => sessionPayload(event, clause, voice, text);
   return {
-    headers: volcengineHeaders('seed-tts-2.0'),
+    headers: volcengineHeaders(volcengineConfig.ttsResourceId),
     read: readSeed,
-    async talk({ send, hear }) {
-      send(request(seedEvents.startConnection));
+    async talk({ send, hear, close }) {
+      send(encodeTtsEvent(EVENTS.START_CONNECTION));
       await hear('connectionStarted');
       for (const text of texts) {
-        const id = randomUUID();
-        send(request(seedEvents.startSession, id, { req_params }));
+        const sessionId = randomUUID();
+        send(encodeTtsEvent(EVENTS.START_SESSION, { sessionId, payload: payload(EVENTS.START_SESSION) }));
         await hear('sessionStarted');
-        send(request(seedEvents.taskRequest, id, { req_params: { ...req_params, text } }));
-        send(request(seedEvents.finishSession, id));
+        send(encodeTtsEvent(EVENTS.TASK_REQUEST, { sessionId, payload: payload(EVENTS.TASK_REQUEST, text) }));
+        send(encodeTtsEvent(EVENTS.FINISH_SESSION, { sessionId }));
         await hear('sessionFinished');
       }
-      send(request(seedEvents.finishConnection));
+      send(encodeTtsEvent(EVENTS.FINISH_CONNECTION));
+      await hear('connectionFinished');
+      close();
     },
   };
 }

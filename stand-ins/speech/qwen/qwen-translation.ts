@@ -114,6 +114,7 @@ export function qwenTranslation(call: Call, model: string): Conversation<PlainRe
 
   function configure(asked: PlainRecord): void {
     if (interpreter) throw new Error('Invalid request: the session is already configured.');
+    [model, asked.voice].forEach(call.requireKnown);
     const session = readSession(model, asked);
     const countUsage = createUsageCounter(session);
     interpreter = createInterpreter(call, session.silenceMs, (sentence) =>

@@ -14,6 +14,7 @@ export function qwenTts(call: Call, model: string): Conversation<PlainRecord> {
   let buffered = '';
 
   function configure(asked: PlainRecord): void {
+    [model, asked.voice].forEach(call.requireKnown);
     delivery = readDelivery(asked.sample_rate ?? QWEN_VOICE_RATE, asked.speech_rate ?? 1);
     send({ type: 'session.updated', session: { ...asked, ...identity } });
   }

@@ -71,6 +71,7 @@ function converse(call: Call): Conversation<SeedTtsRequest> {
       connectionId = randomUUID();
       send(response(seedEvents.connectionStarted, connectionId));
     } else if (event === seedEvents.startSession && connectionId && !session) {
+      call.requireKnown(parameters.speaker);
       session = newSession(sessionId, parameters);
       send(response(seedEvents.sessionStarted, sessionId));
     } else if (event === seedEvents.taskRequest && open) {

@@ -14,7 +14,10 @@ import { PROVIDER_CATALOG } from '../catalog/provider-catalog.ts';
 export const MODEL = QWEN38_MODEL;
 export const MARKER = 'qwen38-model-migration.json';
 
-const REPLACED_MODELS = ['qwen3.5-livetranslate-flash-realtime', 'qwen3.5-livetranslate-flash-realtime-2026-05-19'];
+export const REPLACED_MODELS = [
+  'qwen3.5-livetranslate-flash-realtime',
+  'qwen3.5-livetranslate-flash-realtime-2026-05-19',
+];
 
 const stopped = (reason: string) => new Error(`千问模型升级已停止：${reason}`);
 

@@ -77,7 +77,12 @@ function checkedClause(request: SynthesisRequest, startedAt: number): Clause {
   };
 }
 
-function sessionPayload(ttsEvent: number, clause: Clause, speaker: string, text?: string): string {
+export function sessionPayload(
+  ttsEvent: number,
+  clause: Pick<Clause, 'requestId' | 'speedRatio'>,
+  speaker: string,
+  text?: string,
+): string {
   const speech_rate = Math.round((clause.speedRatio - 1) * 100);
   return JSON.stringify({
     user: { uid: clause.requestId },

@@ -1,0 +1,265 @@
+// Stand-ins take the place of the real services, and answer otherwise than we assume. Time is simulated.
+import assert from 'node:assert/strict';
+import { test, type TestContext } from 'node:test';
+import { setTimeout as realTime } from 'node:timers/promises';
+import type { WebSocket } from 'ws';
+import { systemNetwork, type Dial } from '../../../../desktop/src/base/network.ts';
+import { REPLACED_MODELS } from '../../../../desktop/src/providers/qwen/qwen38-migration.ts';
+import { ManualClock } from '../../../../desktop/src/shared/testing/manual-clock.ts';
+import { asRecord, parseJson, type PlainRecord } from '../../../../desktop/src/shared/values.ts';
+import { createCertificate, trustCertificate } from '../../../certificate.ts';
+import type { Frame } from '../../faults.ts';
+import { saleScript } from '../../script.ts';
+import { NO_SUCH_NAME, type StandInOptions } from '../../server.ts';
+import { startSpeechStandIns } from '../../stand-ins.ts';
+import { astEvents, astResponse } from '../../volcengine/ast-messages.ts';
+import { readAccess } from './access.ts';
+import { compareWithReal } from './comparison.ts';
+
+const KEY = 'sk-0123456789abcdef';
+const certificate = createCertificate();
+trustCertificate(certificate);
+
+const STEP_MS = 100;
+/** For what may never come, such as the answer of a service that hangs. */
+const MOMENT_MS = 30;
+
+/** A clock that moves on only when whatever was sent has arrived. */
+function createTime() {
+  const clock = new ManualClock();
+  const closings = new Map<WebSocket, Promise<unknown>>();
+  const next = (socket: WebSocket, event: string) => new Promise((resolve) => socket.once(event, resolve));
+
+  const dial: Dial = (url, options) => {
+    const socket = systemNetwork.dial(url, options);
+    const closed = next(socket, 'close').then(() => closings.delete(socket));
+    closings.set(socket, closed);
+    return socket;
+  };
+
+  async function arrived(socket: WebSocket, closed: Promise<unknown>): Promise<void> {
+    if (socket.readyState !== socket.OPEN) await Promise.race([closed, realTime(MOMENT_MS)]);
+    // The second answer follows whatever the service has said upon the first.
+    for (let time = 0; time < 2 && socket.readyState === socket.OPEN; time++) {
+      socket.ping();
+      await Promise.race([next(socket, 'pong'), closed]);
+    }
+  }
+
+  async function pass<Result>(work: Promise<Result>): Promise<Result> {
+    let ended = false;
+    void work.finally(() => (ended = true));
+    while (!ended) {
+      await (closings.size > 0 ? Promise.all([...closings].map((open) => arrived(...open))) : realTime(1));
+      clock.tick(STEP_MS);
+    }
+    return work;
+  }
+
+  return { timing: { timers: clock, now: clock.now, dial }, pass };
+}
+
+type Provider = 'qwen' | 'volcengine';
+
+async function compare(t: TestContext, provider: Provider, options: StandInOptions) {
+  const { timing, pass } = createTime();
+  const standIns = await startSpeechStandIns({ certificate, timers: timing.timers, remember: false, ...options });
+  t.after(standIns.close);
+  const { qwen, volcengineAst, seedTts } = standIns;
+  const environments = {
+    qwen: { DASHSCOPE_API_KEY: KEY, QWEN_REALTIME_URL: qwen.url },
+    volcengine: {
+      VOLCENGINE_API_KEY: KEY,
+      VOLCENGINE_REALTIME_URL: volcengineAst.url,
+      VOLCENGINE_TTS_URL: seedTts.url,
+    },
+  };
+  const lines: string[] = [];
+  const print = (line: string) => void lines.push(line);
+  const letIn = await pass(compareWithReal(readAccess(environments[provider]), { ...timing, print }));
+  assert.ok(!lines.join('\n').includes(KEY), 'the key is printed');
+  return { letIn, lines };
+}
+
+const altered = (change: (event: PlainRecord) => readonly PlainRecord[]) => (frame: Frame) =>
+  change(asRecord(parseJson(Buffer.from(frame as Buffer).toString()))).map((event) => JSON.stringify(event));
+
+const isPartial = (type: string) => /(transcript|transcription)\.delta$/.test(type);
+
+function qwenOtherwise(): StandInOptions['alter'] {
+  let written = 0;
+  return altered((event) => {
+    const type = String(event.type);
+    if (type.includes('.speech_')) return [];
+    if (type === 'session.updated') return [{ type, session: {} }];
+    if (isPartial(type)) return [{ ...event, type: type.replace('.delta', '.text'), text: '', stash: event.delta }];
+    if (type.endsWith('transcription.completed'))
+      return [{ ...event, transcript: String(event.transcript).replace('欢迎', '') }];
+    if (type === 'conversation.item.created') return [{ ...event, previous_item_id: 'item_other' }];
+    if (type === 'response.audio_transcript.done') {
+      const transcript = String(event.transcript).replace(/^Our first.*/, '');
+      written = transcript.length;
+      return [{ ...event, transcript }];
+    }
+    if (type !== 'response.done') return [event];
+    const response = asRecord(event.response);
+    const usage = { ...asRecord(response.usage), output_tokens: written };
+    const error = { type: 'error', error: { message: `\u001b[2J${KEY} is slow` } };
+    return [{ ...event, response: { ...response, usage } }, error, { type: 'rate_limits.updated', limits: [KEY] }];
+  });
+}
+
+const wholeSentences = altered((event) => {
+  if (isPartial(String(event.type))) return [];
+  return [event.type === 'response.done' ? { ...event, response: { usage: { tokens: 5 } } } : event];
+});
+
+function volcengineOtherwise(): StandInOptions['alter'] {
+  let grown = '';
+  return (frame) => {
+    // The voice service has other frames.
+    if (Buffer.from(frame as Buffer).readUInt8() === 0x11) return [frame];
+    const response = astResponse.decode(frame as Uint8Array);
+    const { event, text = '' } = response;
+    if (event === astEvents.sessionFinished) return [];
+    if (event === astEvents.translationStarted) grown = '';
+    if (event === astEvents.translationPartial) response.text = grown += text;
+    if (event === astEvents.translationFinal) response.startTime! += 1;
+    return [astResponse.encode(response)];
+  };
+}
+
+type Case = readonly [
+  name: string,
+  provider: Provider,
+  options: StandInOptions,
+  expected: readonly (readonly [question: RegExp, verdict: 'DIFFERENT' | 'not seen' | 'as assumed', seen: RegExp])[],
+];
+
+const neutral = { kind: 'slow', byMs: 0 } as const;
+
+/** The first connection of a provider only knocks, and the second one is the conversation. */
+const cases: readonly Case[] = [
+  [
+    'a Qwen that differs in every event',
+    'qwen',
+    {
+      alter: qwenOtherwise(),
+      faults: [neutral, { kind: 'bursts' }],
+      lacks: [NO_SUCH_NAME, 'Sonrisa', REPLACED_MODELS[0]!],
+    },
+    [
+      [/speech begins and ends/, 'DIFFERENT', /0 and 0 times for 4/],
+      [/`speech_started`/, 'not seen', /$/],
+      [/`speech_stopped`/, 'not seen', /$/],
+      [/running total/, 'DIFFERENT', /no: 37, 0, /],
+      [/`\.delta` or as/, 'DIFFERENT', /\.text$/],
+      [/in a lump/, 'DIFFERENT', /of sound came within/],
+      [/models exist/, 'DIFFERENT', /refuses qwen3\.5-livetranslate-flash-realtime \(.* does not exist/],
+      [/voices exist/, 'DIFFERENT', /refuses Sonrisa \(/],
+      [/turn detection/, 'DIFFERENT', /no: \{\}/],
+      [/previous_item_id/, 'DIFFERENT', /for 0 of 4/],
+      [/first 0\.3 s/, 'DIFFERENT', /大家来到直播间。/],
+      [/with words/, 'DIFFERENT', /4 for 4 sentences, 1 of them without a word/],
+      [/report errors/, 'DIFFERENT', /\[REDACTED\] is slow/],
+      [/that our stand-in does not/, 'DIFFERENT', /error, rate_limits\.updated/],
+    ],
+  ],
+  [
+    'a Qwen that is late and knows every name',
+    'qwen',
+    { alter: wholeSentences, faults: [neutral, { kind: 'slow', byMs: 5000 }], lacks: [] },
+    [
+      [/`speech_started`/, 'DIFFERENT', /^5\.\d+ s/],
+      [/`speech_stopped`/, 'DIFFERENT', /^5\.\d+ s/],
+      [/first text/, 'DIFFERENT', /^[78]\.\d+ s/],
+      [/first sound/, 'DIFFERENT', /^[78]\.\d+ s/],
+      [/`session\.finish`/, 'DIFFERENT', /after 5\.\d+ s/],
+      [/`\.delta` or as/, 'DIFFERENT', /only whole sentences/],
+      [/in `usage`/, 'DIFFERENT', /no: \{"tokens":5\}/],
+      [/running total/, 'not seen', /$/],
+      [/models exist/, 'not seen', /also speaks as "no-such-name"/],
+      [/voices exist/, 'not seen', /also speaks as "no-such-name"/],
+    ],
+  ],
+  [
+    'a Volcengine that differs in every event, and a late voice',
+    'volcengine',
+    {
+      alter: volcengineOtherwise(),
+      faults: [{ kind: 'slow', byMs: 2000 }, { kind: 'bursts' }],
+      lacks: ['zh_female_vv_uranus_bigtts'],
+    },
+    [
+      [/pieces of a growing text/, 'DIFFERENT', /another text/],
+      [/equal times/, 'DIFFERENT', /for 0 of 4/],
+      [/in a lump/, 'DIFFERENT', /of sound came within/],
+      [/finish the session/, 'DIFFERENT', /closes with 1000/],
+      [/from the text/, 'DIFFERENT', /^2\.\d+ s/],
+      [/voices exist/, 'DIFFERENT', /refuses zh_female_vv_uranus_bigtts \(/],
+    ],
+  ],
+  [
+    'a service that closes in the first minute of silence',
+    'volcengine',
+    { faults: [neutral, { kind: 'close', code: 4000, reason: 'idle', afterMs: 50_000 }] },
+    [
+      [/a minute of silence/, 'DIFFERENT', /closes after 3\d\.\d+ s \(4000 idle\)/],
+      [/second minute/, 'not seen', /$/],
+      [/after that/, 'not seen', /$/],
+      [/finish the session/, 'not seen', /$/],
+      [/with words/, 'not seen', /$/],
+    ],
+  ],
+  [
+    'a service that closes in the second minute of silence',
+    'volcengine',
+    { faults: [neutral, { kind: 'drop', afterMs: 100_000 }] },
+    [[/second minute/, 'DIFFERENT', /closes after 8\d\.\d+ s \(1006\)/]],
+  ],
+  [
+    'a service that hangs from then on',
+    'volcengine',
+    { faults: [neutral, { kind: 'silent', afterMs: 100_000 }] },
+    [
+      [/second minute/, 'not seen', /$/],
+      [/report errors/, 'not seen', /$/],
+      [/after that/, 'DIFFERENT', /no$/],
+      [/with words/, 'DIFFERENT', /3 for 4 sentences/],
+      [/finish the session/, 'DIFFERENT', /no "sessionFinished" within 15 s/],
+    ],
+  ],
+];
+for (const [name, provider, options, expected] of cases)
+  test(name, async (t) => {
+    const { letIn, lines } = await compare(t, provider, options);
+    assert.ok(letIn);
+    for (const [question, verdict, seen] of expected) {
+      const line = lines.find((each) => /^(DIFFERENT|not seen|as assumed) /.test(each) && question.test(each)) ?? '';
+      const [found, , , ...answer] = line.split(/ {2,}/);
+      assert.equal(found, verdict, line);
+      assert.match(answer.join(' '), seen);
+    }
+  });
+
+test('a Qwen that is as we assume, but always says the same, so that its `usage` decides nothing', async (t) => {
+  const sentences = saleScript().sentences.slice(0, 1);
+  const { lines } = await compare(t, 'qwen', { script: { ...saleScript(), sentences } });
+  assert.ok(lines.includes('Qwen translation: 0 DIFFERENT, 20 as assumed, 1 not seen'));
+  assert.ok(lines.some((line) => /^not seen .*running total/.test(line)));
+});
+
+const refusals = [
+  [{ keys: ['another'] }, /^Qwen refuses the key in DASHSCOPE_API_KEY: Unexpected server response: 401/],
+  [{ faults: [{ kind: 'refuse', status: 429 }] }, /^Qwen refuses the account because its quota is used up: .* 429/],
+  [{ faults: [{ kind: 'close', code: 1007, reason: `Bad api key ${KEY}` }] }, /^Qwen refuses the key .*\[REDACTED\]$/],
+  [{ faults: [{ kind: 'hold-opening' }] }, /^Qwen lets nobody in: no answer to the dial within 15 s$/],
+  [{ faults: [{ kind: 'silent' }] }, /^Qwen lets nobody in: no "session\.updated" within 15 s$/],
+] as const;
+for (const [options, sentence] of refusals)
+  test(`one sentence for ${JSON.stringify(options)}`, async (t) => {
+    const { letIn, lines } = await compare(t, 'qwen', options);
+    assert.equal(letIn, false);
+    assert.equal(lines.length, 3);
+    assert.match(lines[2]!, sentence);
+  });

@@ -1,0 +1,115 @@
+// Talks with the real services and with our stand-ins at the same time, and prints what differs.
+import { withoutCredentials } from '../../../../desktop/src/providers/gateway/safe-error.ts';
+import { accountRefusalIn } from '../../../../desktop/src/shared/providers/account-refusal.ts';
+import { sleep, systemTimers } from '../../../../desktop/src/shared/timers.ts';
+import { saleScript } from '../../script.ts';
+import { speechServices, type SpeechService, type SpeechServiceId } from '../services.ts';
+import type { Access, ProviderAccess } from './access.ts';
+import { hold, isReady, isRefusal, type Conversation, type Said, type Timing } from './conversation.ts';
+import { tryNames } from './names.ts';
+import type { Evidence } from './observations.ts';
+import { answerLines, answersOf, sideBySide, type Answer } from './report.ts';
+import { conversationSpeech, shortSpeech, silence } from './speech.ts';
+
+/** By then every conversation has ended, whatever a service does. */
+const LIMIT_MS = 300_000;
+/** By then the sentences before the silence are answered, so that more connections disturb no measurement. */
+const NAMES_AFTER_MS = silence.startMs + 10_000;
+
+interface Result extends Evidence {
+  readonly id: SpeechServiceId;
+}
+
+interface Refusal {
+  readonly refusal: string;
+}
+
+/** The stand-in answers with what is said, so that both sides speak of the same. */
+function sameForBoth() {
+  const sale = saleScript();
+  const sentences = sale.sentences.slice(0, 3);
+  const said: Said = { speech: conversationSpeech, texts: sentences.map(({ translation }) => translation) };
+  return { said, script: { ...sale, sentences: [...sentences, sentences[0]!] } };
+}
+
+async function ask(id: SpeechServiceId, access: Access, timing: Timing): Promise<Result> {
+  const service: SpeechService = speechServices[id];
+  const { said, script } = sameForBoth();
+  const server = await service.start({ script, timers: timing.timers });
+  const [standIn, real, names] = await Promise.all([
+    hold(service, { url: server.url, ca: server.certificate.cert }, said, timing),
+    hold(service, access, said, timing),
+    sleep(NAMES_AFTER_MS, timing.timers).then(() => tryNames(id, access, timing)),
+  ]);
+  await server.close();
+  return { id, standIn, real, names };
+}
+
+function refusalOf({ name, keyVariable }: ProviderAccess, { heard, code, failure }: Conversation): Refusal {
+  const cause = heard.find(isRefusal)?.text || failure || `it closed with ${code}`;
+  const reasons = {
+    authentication: `${name} refuses the key in ${keyVariable}`,
+    quota: `${name} refuses the account because its quota is used up`,
+  };
+  const reason = accountRefusalIn(cause);
+  return { refusal: `${reason ? reasons[reason] : `${name} lets nobody in`}: ${cause}` };
+}
+
+async function meet(provider: ProviderAccess, timing: Timing): Promise<readonly Result[] | Refusal> {
+  const services = Object.entries(provider.services) as [SpeechServiceId, Access][];
+  // First without a word, so that a wrong key is refused once and not fifty times.
+  const [id, access] = services[0]!;
+  const nothing: Said = { speech: { ...shortSpeech, samples: new Int16Array() }, texts: [] };
+  const knock = await hold(speechServices[id], access, nothing, timing);
+  if (!knock.heard.some(isReady)) return refusalOf(provider, knock);
+  return Promise.all(services.map(([each, itsAccess]) => ask(each, itsAccess, timing)));
+}
+
+function summaryOf(answers: readonly Answer[]): string {
+  const count = (wanted: Answer['verdict']) => answers.filter(({ verdict }) => verdict === wanted).length;
+  return `${count('DIFFERENT')} DIFFERENT, ${count('as assumed')} as assumed, ${count('not seen')} not seen`;
+}
+
+interface Options extends Omit<Timing, 'signal'> {
+  readonly print?: (line: string) => void;
+}
+
+/** Returns whether every provider let us in. */
+export async function compareWithReal(
+  providers: readonly ProviderAccess[],
+  { print = console.log, timers = systemTimers, ...rest }: Options = {},
+): Promise<boolean> {
+  /** The only way out for whatever a service has said: it may quote the key, or send characters that steer a terminal. */
+  function tell(line = ''): void {
+    const clean = providers.reduce((text, { credentials }) => withoutCredentials(text, credentials), line);
+    print(clean.replace(/[\u0000-\u001f\u007f-\u009f]/g, ' '));
+  }
+
+  const names = providers.map(({ name }) => name).join(' and ');
+  tell(`Talking with ${names} and with our stand-ins: a few sentences, two minutes of silence, and one more.`);
+  tell(
+    `It takes about three minutes, never more than ${LIMIT_MS / 60_000}, and should cost about 10 US cents a provider.`,
+  );
+
+  const limit = new AbortController();
+  const timing = { ...rest, timers, signal: limit.signal };
+  const limitTimer = timers.setTimer(() => limit.abort(), LIMIT_MS);
+  const met = await Promise.all(providers.map((provider) => meet(provider, timing)));
+  timers.clearTimer(limitTimer);
+
+  const refusals = met.filter((one) => 'refusal' in one);
+  const results = met.flatMap((one) => ('refusal' in one ? [] : one));
+  for (const { refusal } of refusals) tell(refusal);
+  for (const { id, ...evidence } of results) {
+    const answers = answersOf(id, evidence);
+    tell();
+    tell(`${speechServices[id].title}: ${summaryOf(answers)}`);
+    answerLines(answers).forEach(tell);
+  }
+  for (const { id, ...evidence } of results) {
+    tell();
+    tell(`${speechServices[id].title}, event by event`);
+    sideBySide(id, evidence).forEach(tell);
+  }
+  return refusals.length === 0;
+}

@@ -1,0 +1,259 @@
+// What a conversation shows of each answer that we want from a real service.
+import { createUsageMeter } from '../../../../desktop/src/membership/platform-route/usage.ts';
+import { asRecord } from '../../../../desktop/src/shared/values.ts';
+import {
+  textOfEvent,
+  timingKey,
+  type ProviderEventKind,
+} from '../../../../desktop/ui/session/provider-events/provider-event.ts';
+import { isEmptyTranslationFinal } from '../../../../desktop/ui/session/provider-events/provider-text.ts';
+import { confirmsServerVad } from '../../../../desktop/ui/session/provider-events/session-update.ts';
+import { NO_SUCH_NAME } from '../../server.ts';
+import { CHUNK_MS } from '../dialogues.ts';
+import { seconds } from '../notes.ts';
+import { speechServices, type SpeechServiceId } from '../services.ts';
+import { describeEnding, isReady, isRefusal, LINGER_MS, type Conversation } from './conversation.ts';
+import type { NameKind, TriedName } from './names.ts';
+import { silence, spokenSentences } from './speech.ts';
+
+export interface Evidence {
+  readonly real: Conversation;
+  readonly standIn: Conversation;
+  readonly names: readonly TriedName[];
+}
+
+/** `asAssumed` is null when the conversation does not show the answer; `seen` may then say why. */
+export interface Sight {
+  readonly asAssumed: boolean | null;
+  readonly seen: string;
+}
+
+/** The longest pause within the sound of one sentence. */
+const SENTENCE_GAP_MS = 1500;
+/** Sound that comes faster counts as a lump. The application then plays it faster, too. */
+const LUMP_SPEED = 2.5;
+/** The application then takes a connection for dead. */
+const FINISH_LIMIT_MS = 3000;
+const FIRST_SOUND_MS = 1000;
+
+const NOT_SEEN: Sight = { asAssumed: null, seen: '' };
+const sight = (asAssumed: boolean | null, seen: string): Sight => ({ asAssumed, seen });
+
+const list = (names: readonly string[]) => [...new Set(names)].join(', ');
+
+const eventsOf = ({ events }: Conversation, ...kinds: readonly ProviderEventKind[]) =>
+  events.filter(({ kind }) => kinds.includes(kind));
+const translationsIn = (talk: Conversation) => eventsOf(talk, 'translation_final');
+const fieldsOf = ({ heard }: Conversation, wanted: string) =>
+  heard.filter(({ event }) => event === wanted).map(({ fields }) => asRecord(fields));
+
+/** How long after an edge of a sentence the first such event came: for the first sentence, and for the one after the silence. */
+export function lateness(
+  { real }: Evidence,
+  edge: 'startMs' | 'endMs',
+  limitMs: number,
+  ...kinds: readonly ProviderEventKind[]
+): Sight {
+  const late = [spokenSentences[0]!, spokenSentences.at(-1)!].flatMap((sentence) => {
+    const saidAtMs = real.speechAtMs + sentence[edge];
+    // The edge was sent with the whole chunk that it lies in.
+    const next = eventsOf(real, ...kinds).find(({ atMs }) => atMs >= saidAtMs - CHUNK_MS);
+    return next ? Math.max(0, next.atMs - saidAtMs) : [];
+  });
+  if (late.length === 0) return NOT_SEEN;
+  return sight(Math.max(...late) <= limitMs, late.map(seconds).join(', and after the silence '));
+}
+
+export function turnDetection({ real }: Evidence): Sight {
+  const [updated] = fieldsOf(real, 'session.updated');
+  if (!updated) return NOT_SEEN;
+  return confirmsServerVad(updated) ? sight(true, 'yes') : sight(false, `no: ${JSON.stringify(updated.session)}`);
+}
+
+export function speechEdges({ real }: Evidence): Sight {
+  const answers = translationsIn(real).length;
+  if (answers === 0) return NOT_SEEN;
+  const [started, stopped] = [eventsOf(real, 'speech_started').length, eventsOf(real, 'speech_stopped').length];
+  return sight(Math.min(started, stopped) >= answers, `${started} and ${stopped} times for ${answers} translations`);
+}
+
+export function growingTexts({ real }: Evidence): Sight {
+  const partials = eventsOf(real, 'source_partial', 'translation_partial').map(({ rawType }) => rawType);
+  if (partials.length > 0) {
+    const endings = list(partials.map((type) => type.replace(/.*\./, '.')));
+    return sight(endings === '.delta', endings);
+  }
+  return translationsIn(real).length > 0 ? sight(false, 'they do not grow: only whole sentences') : NOT_SEEN;
+}
+
+const letters = (text: string) => text.replace(/\s/g, '');
+
+/** The application appends each piece to those before it. */
+export function appendedTexts({ real }: Evidence): Sight {
+  let grown = '';
+  const sentences: boolean[] = [];
+  for (const event of eventsOf(real, 'translation_partial', 'translation_final')) {
+    if (event.kind === 'translation_partial') grown += textOfEvent(event);
+    else {
+      if (grown) sentences.push(letters(grown) === letters(textOfEvent(event)));
+      grown = '';
+    }
+  }
+  if (sentences.length > 0)
+    return sentences.every(Boolean) ? sight(true, 'yes') : sight(false, 'no: together they are another text');
+  return translationsIn(real).length > 0 ? sight(false, 'they do not grow: only whole sentences') : NOT_SEEN;
+}
+
+const usagesIn = (talk: Conversation) =>
+  fieldsOf(talk, 'response.done').flatMap(({ response }) => (response ? [asRecord(response).usage] : []));
+
+/** A short answer after a longer one decides: counted by itself, it has fewer tokens. */
+export function runningTotal({ real }: Evidence): Sight {
+  const written = usagesIn(real).map((usage) => Number(asRecord(usage).output_tokens));
+  const lengths = translationsIn(real).map((event) => textOfEvent(event).length);
+  if (written.some((tokens, at) => tokens < written[at - 1]!)) return sight(false, `no: ${written.join(', ')} tokens`);
+  const isDecided = written.length === lengths.length && lengths.some((length, at) => length < lengths[at - 1]! * 0.8);
+  return isDecided && written.every(Number.isFinite) ? sight(true, `yes: ${written.join(', ')} tokens`) : NOT_SEEN;
+}
+
+export function readableUsage({ real }: Evidence): Sight {
+  const usages = usagesIn(real);
+  if (usages.length === 0) return NOT_SEEN;
+  const never = () => Promise.reject(new Error('Nothing is reported.'));
+  const count = createUsageMeter('', { heartbeat: never, stop: never }).connectionCounter();
+  try {
+    usages.forEach(count);
+    return sight(true, 'yes');
+  } catch {
+    return sight(false, `no: ${JSON.stringify(usages[0] ?? 'there is none')}`);
+  }
+}
+
+export function linkedSources({ real }: Evidence): Sight {
+  const answers = translationsIn(real);
+  if (answers.length === 0) return NOT_SEEN;
+  const sources = eventsOf(real, 'source_final').map(({ providerUnitId }) => providerUnitId);
+  const links = eventsOf(real, 'source_translation_link');
+  const linked = answers.filter(({ providerUnitId }) =>
+    links.some(
+      (link) =>
+        link.translationProviderUnitId === providerUnitId && sources.includes(link.sourceProviderUnitId ?? 'none'),
+    ),
+  );
+  return sight(linked.length === answers.length, `for ${linked.length} of ${answers.length} translations`);
+}
+
+export function equalTimes({ real }: Evidence): Sight {
+  const answers = translationsIn(real);
+  if (answers.length === 0) return NOT_SEEN;
+  const sourceTimes = eventsOf(real, 'source_final').map(timingKey);
+  const equal = answers.filter((answer) => timingKey(answer) && sourceTimes.includes(timingKey(answer)));
+  return sight(equal.length === answers.length, `for ${equal.length} of ${answers.length} translations`);
+}
+
+/** The first sentence begins with its first sample. */
+export function firstWord({ real }: Evidence): Sight {
+  const [first] = eventsOf(real, 'source_final');
+  if (!first) return NOT_SEEN;
+  const heard = textOfEvent(first);
+  if (!heard.includes('直播间')) return sight(null, `it heard ${heard}`);
+  return sight(heard.startsWith('欢迎'), heard);
+}
+
+export function answers({ real }: Evidence): Sight {
+  const all = translationsIn(real);
+  const empty = all.filter(isEmptyTranslationFinal).length;
+  const seen = `${all.length} for ${spokenSentences.length} sentences${empty ? `, ${empty} of them without a word` : ''}`;
+  if (empty > 0) return sight(false, seen);
+  // Whoever broke off was not told everything.
+  return Number.isNaN(real.finishAtMs) ? NOT_SEEN : sight(all.length === spokenSentences.length, seen);
+}
+
+const soundMs = (audio: Uint8Array | undefined, rate: number) => ((audio?.length ?? 0) / 2 / rate) * 1000;
+
+/** Judged by the sentence that came fastest. */
+export function lumps({ real }: Evidence, id: SpeechServiceId): Sight {
+  const sentences: { firstAtMs: number; lastAtMs: number; soundMs: number }[] = [];
+  for (const { atMs, audio } of real.heard.filter((message) => message.audio?.length)) {
+    const current = sentences.at(-1);
+    const length = soundMs(audio, speechServices[id].voiceRate);
+    if (!current || atMs - current.lastAtMs > SENTENCE_GAP_MS)
+      sentences.push({ firstAtMs: atMs, lastAtMs: atMs, soundMs: length });
+    else Object.assign(current, { lastAtMs: atMs, soundMs: current.soundMs + length });
+  }
+  const [fastest] = sentences
+    .filter((sentence) => sentence.soundMs >= 1000)
+    .map((sentence) => ({ ...sentence, tookMs: sentence.lastAtMs - sentence.firstAtMs }))
+    .toSorted((one, other) => other.soundMs / other.tookMs - one.soundMs / one.tookMs);
+  if (!fastest) return NOT_SEEN;
+  const seen = `${seconds(fastest.soundMs)} of sound came within ${seconds(fastest.tookMs)}`;
+  return sight(fastest.soundMs < LUMP_SPEED * fastest.tookMs, seen);
+}
+
+/** What the service says or does from one moment of the silence to another. */
+export function inSilence({ real }: Evidence, fromMs: number, toMs: number): Sight {
+  const beganAtMs = real.speechAtMs + silence.startMs;
+  const isWithin = (atMs: number) => atMs >= beganAtMs + fromMs && atMs < beganAtMs + toMs;
+  if (!(real.endedAtMs >= beganAtMs + fromMs)) return NOT_SEEN;
+  const said = real.heard.filter(({ atMs }) => isWithin(atMs)).map(({ event }) => event);
+  if (isWithin(real.endedAtMs))
+    said.push(`closes after ${seconds(real.endedAtMs - beganAtMs)} (${describeEnding(real)})`);
+  if (said.length > 0) return sight(false, list(said));
+  // One that is never heard again may have hung by then.
+  return real.heard.some(({ atMs }) => atMs >= beganAtMs + toMs) ? sight(true, 'nothing') : NOT_SEEN;
+}
+
+export function afterSilence({ real }: Evidence): Sight {
+  const answer = translationsIn(real).find(({ atMs }) => atMs >= real.speechAtMs + spokenSentences.at(-1)!.startMs);
+  if (answer) return sight(true, 'yes');
+  return Number.isNaN(real.finishAtMs) ? NOT_SEEN : sight(false, 'no');
+}
+
+export function finish({ real }: Evidence, closesItself: boolean): Sight {
+  if (Number.isNaN(real.finishAtMs)) return NOT_SEEN;
+  const [finished] = eventsOf(real, 'session_finished');
+  if (!finished) return sight(false, real.failure || `closes with ${real.code}`);
+  const lateMs = finished.atMs - real.finishAtMs;
+  const closed = real.endedAtMs - finished.atMs < LINGER_MS;
+  const seen = `it answers after ${seconds(lateMs)}, ${closed ? 'and closes' : 'we close'}`;
+  return sight(lateMs <= FINISH_LIMIT_MS && closed === closesItself, seen);
+}
+
+/** That there were none, only a whole conversation shows. */
+const noneBut = (found: readonly string[], { code }: Conversation) =>
+  found.length > 0 ? sight(false, list(found)) : code === 1000 ? sight(true, 'none') : NOT_SEEN;
+
+export const errors = ({ real }: Evidence) =>
+  noneBut(
+    real.heard.filter(isRefusal).map(({ event, text }) => `${event}: ${text}`),
+    real,
+  );
+
+export function newEvents({ real, standIn }: Evidence): Sight {
+  const known = standIn.heard.map(({ event }) => event);
+  const events = real.heard.map(({ event }) => event);
+  return noneBut(
+    events.filter((event) => !known.includes(event)),
+    real,
+  );
+}
+
+export function firstSound({ real }: Evidence): Sight {
+  const [ready, sound] = [real.heard.find(isReady), real.heard.find(({ audio }) => audio?.length)];
+  if (!ready || !sound) return NOT_SEEN;
+  return sight(sound.atMs - ready.atMs <= FIRST_SOUND_MS, seconds(sound.atMs - ready.atMs));
+}
+
+export function existing({ names: allNames }: Evidence, wanted: NameKind): Sight {
+  const tried = allNames.filter(({ kind }) => kind === wanted);
+  const known = tried.filter(({ name }) => name !== NO_SUCH_NAME);
+  const those = (wantedOutcome: TriedName['outcome']) => known.filter(({ outcome }) => outcome === wantedOutcome);
+  const describe = (names: readonly TriedName[]) =>
+    `${list(names.map(({ name }) => name))} (${list(names.map(({ reason }) => reason))})`;
+  const [refused, unclear] = [those('refused'), those('unclear')];
+  if (refused.length > 0) return sight(false, `it refuses ${describe(refused)}`);
+  if (unclear.length > 0) return sight(null, `no clear answer for ${describe(unclear)}`);
+  if (tried.some(({ name, outcome }) => name === NO_SUCH_NAME && outcome === 'speaks'))
+    return sight(null, `it also speaks as "${NO_SUCH_NAME}"`);
+  return known.length > 0 ? sight(true, `all ${known.length}`) : NOT_SEEN;
+}

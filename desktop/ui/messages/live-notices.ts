@@ -78,7 +78,8 @@ export const LIVE_FAULTS = {
   }),
   microphoneMuted: fault('nothing', {
     running: '麦克风被静音了，说的话不会翻译。请在耳机、键盘或电脑设置里取消静音，翻译会自动继续。',
-    paused: '麦克风被静音了。请在耳机、键盘或电脑设置里取消静音，再点“继续翻译”。',
+    // Then it is what the seller wants.
+    paused: '',
     ending: '',
   }),
   outputLost: fault('subtitles', {
@@ -106,7 +107,8 @@ export type StandingFault = keyof typeof LIVE_FAULTS;
 /** Without the subtitle window, the viewers would get nothing. */
 export function needsSubtitles(fault: StandingFault | null, outputMode: OutputMode | undefined): boolean {
   if (outputMode === 'original') return false;
-  return fault ? LIVE_FAULTS[fault].viewersGet === 'subtitles' : outputMode === 'subtitles';
+  const left = fault && LIVE_FAULTS[fault].viewersGet;
+  return left === 'subtitles' || (outputMode === 'subtitles' && left !== 'nothing');
 }
 
 export const LIVE_NOTICES = {

@@ -33,8 +33,7 @@ const HOLDS: Readonly<Record<StandingFault, (parts: SessionParts) => boolean>> =
   microphoneTaken: ({ microphoneRecovery }) => microphoneRecovery.fault === 'microphoneTaken',
   captureStopped: ({ microphone, microphoneRecovery }) =>
     microphoneRecovery.fault === 'captureStopped' || microphone.captureStopped,
-  // In a pause, a muted microphone is what the seller wants.
-  microphoneMuted: ({ ctx, microphone }) => microphone.isMuted && !ctx.window.facts().inputHeld,
+  microphoneMuted: ({ microphone }) => microphone.isMuted,
   outputLost: ({ output }) => output.deviceLost,
   voiceRefused: ({ separateVoice }) => separateVoice.fault === 'authentication',
   voiceUnpaid: ({ separateVoice }) => separateVoice.fault === 'quota',
@@ -45,7 +44,9 @@ const HOLDS: Readonly<Record<StandingFault, (parts: SessionParts) => boolean>> =
 export function standingFault(parts: SessionParts): StandingFault | null {
   // A session that has ended gave up its connection and its devices itself.
   if (parts.gate.stopping) return null;
-  const isOfConcern = (fault: StandingFault) => !parts.ending.begun || LIVE_FAULTS[fault].ending !== '';
+  const held = parts.ctx.window.facts().inputHeld ? 'paused' : 'running';
+  const words = parts.ending.begun ? 'ending' : held;
   const faults = Object.keys(LIVE_FAULTS) as StandingFault[];
-  return faults.find((fault) => isOfConcern(fault) && HOLDS[fault](parts)) ?? null;
+  // One without words is of no concern now, and must not hide another.
+  return faults.find((fault) => LIVE_FAULTS[fault][words] !== '' && HOLDS[fault](parts)) ?? null;
 }

@@ -27,9 +27,23 @@ const AUDIENCE_TEXTS: Readonly<Record<AudienceLag['level'], (seconds: number) =>
   'slow-down': SHELL_TEXT.audienceSlowDown,
 };
 
+interface FaultView {
+  readonly missed: string;
+  readonly translates: boolean;
+  readonly hearsVoice: boolean;
+}
+
+/** By what a fault leaves the viewers. */
+const FAULT_VIEWS: Readonly<Record<Fault['viewersGet'], FaultView>> = {
+  nothing: { missed: SHELL_TEXT.audienceGetsNothing, translates: false, hearsVoice: false },
+  subtitles: { missed: SHELL_TEXT.audienceHearsNothing, translates: true, hearsVoice: false },
+};
+const NO_FAULT: FaultView = { missed: '', translates: true, hearsVoice: true };
+const viewOf = (fault: ShellSnapshot['fault']) => (fault ? FAULT_VIEWS[LIVE_FAULTS[fault].viewersGet] : NO_FAULT);
+
 export function nextRecovery(previous: Recovery, { phase, connection, fault }: ShellSnapshot, now: number): Recovery {
   const reconnecting = phase === 'live' && connection.reconnecting;
-  const restored = previous.reconnecting && !reconnecting && phase === 'live' && !fault;
+  const restored = previous.reconnecting && !reconnecting && phase === 'live' && viewOf(fault).hearsVoice;
   return { reconnecting, restoredUntil: restored ? now + RESTORED_NOTICE_MS : previous.restoredUntil };
 }
 
@@ -40,7 +54,8 @@ function slownessOf({ unsentMs, soundDelayMs }: ShellSnapshot['connection']) {
 }
 
 function connectionStrip(snapshot: ShellSnapshot, recovery: Recovery, now: number) {
-  const { connection, fault, inputHeld, outputMode, ownVoiceMixed } = snapshot;
+  const { connection, inputHeld, outputMode, ownVoiceMixed } = snapshot;
+  const { hearsVoice } = viewOf(snapshot.fault);
   if (recovery.reconnecting) {
     const missing = outputMode === 'subtitles' ? '看不到新的字幕' : '听不到新的译音';
     const text = `正在恢复连接（第${Math.max(1, connection.attempt)}次），观众暂时${missing}…`;
@@ -51,26 +66,15 @@ function connectionStrip(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
   if (now < recovery.restoredUntil && !inputHeld) return { strip: 'restored', stripText: SHELL_TEXT.restored } as const;
   // Also when the line has just come back: whoever reads that the translation goes on believes that the viewers get his words.
   if (inputHeld) {
-    const stripText = ownVoiceMixed && !fault ? SHELL_TEXT.heldNoteMixed : SHELL_TEXT.heldNote;
+    const stripText = ownVoiceMixed && hearsVoice ? SHELL_TEXT.heldNoteMixed : SHELL_TEXT.heldNote;
     return { strip: 'held', stripText } as const;
   }
   const lateMs = Math.max(connection.unsentMs, connection.heardLateMs, connection.soundDelayMs);
   // A stop during an outage has a line that takes nothing, for whatever reason, and not a slow one.
-  const isSlow = !fault && !connection.reconnecting && outputMode !== 'original' && lateMs >= SLOW_DOWN_FROM_MS;
+  const isSlow = hearsVoice && !connection.reconnecting && outputMode !== 'original' && lateMs >= SLOW_DOWN_FROM_MS;
   if (!isSlow) return { strip: null, stripText: '' };
   return { strip: 'slow', stripText: slownessOf(connection)(Math.round(lateMs / 1000)) } as const;
 }
-
-/** How the screen looks in a fault, by what that leaves the viewers. */
-const FAULT_VIEWS: Readonly<
-  Record<Fault['viewersGet'], { missed: string; translates: boolean; showsOutput: boolean }>
-> = {
-  nothing: { missed: SHELL_TEXT.audienceGetsNothing, translates: false, showsOutput: true },
-  // A missing device has its own warning.
-  subtitles: { missed: SHELL_TEXT.audienceHearsNothing, translates: true, showsOutput: false },
-};
-const NO_FAULT = { missed: '', translates: true, showsOutput: true };
-const viewOf = (fault: ShellSnapshot['fault']) => (fault ? FAULT_VIEWS[LIVE_FAULTS[fault].viewersGet] : NO_FAULT);
 
 /** For a seller who stands two metres away. There he can't read the banner, which says why and what helps. */
 function audienceMisses({ phase, fault, inputHeld, outputMode, subtitle }: ShellSnapshot): string {
@@ -88,9 +92,10 @@ function activity({ phase, outputMode, inputHeld, fault }: ShellSnapshot) {
 /** An empty text means that its element is hidden. */
 export function liveView(snapshot: ShellSnapshot, recovery: Recovery, now: number) {
   const { phase, outputMode, inputHeld } = snapshot;
+  const { translates, hearsVoice } = viewOf(snapshot.fault);
   const connection = connectionStrip(snapshot, recovery, now);
   // The voice may have played all that has come, while most of what was said is still on its way up.
-  const isUnknown = snapshot.fault || recovery.reconnecting || connection.strip === 'slow';
+  const isUnknown = !hearsVoice || recovery.reconnecting || connection.strip === 'slow';
   const lag = isUnknown ? null : audienceLag(snapshot.audienceQueuedMs);
   const speaks = outputMode === 'voice';
   const holdLabel = inputHeld ? SHELL_TEXT.resumeTranslation : SHELL_TEXT.holdTranslation;
@@ -102,7 +107,8 @@ export function liveView(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
     audienceText: lag ? AUDIENCE_TEXTS[lag.level](lag.seconds) : '',
     holdLabel: phase === 'live' && outputMode !== 'original' ? holdLabel : '',
     voice: speaks ? choiceLabel(snapshot.voices, snapshot.voice) : '',
-    output: speaks && viewOf(snapshot.fault).showsOutput ? `译音输出：${snapshot.output.label}` : '',
+    // A missing device has its own warning.
+    output: speaks && (hearsVoice || !translates) ? `译音输出：${snapshot.output.label}` : '',
   };
 }
 

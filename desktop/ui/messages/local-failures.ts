@@ -3,8 +3,7 @@ import { DISK_FULL } from '../../src/shared/host/storage-messages.ts';
 import { LIVE_NOTICES } from './live-notices.ts';
 
 /** Another one may well be there, such as the laptop's own. */
-export const CHOSEN_MICROPHONE_MISSING =
-  '上次选的麦克风没有接好。请重新插好，再开始翻译；要改用别的麦克风，请点“重新检测”。';
+export const CHOSEN_MICROPHONE_MISSING = '上次选的麦克风没有接好。请重新插好，或点“重新检测”改用别的麦克风。';
 
 /** Each with the text that is shown in its place, and that names the way out. */
 export const LOCAL_FAILURE_RULES: readonly (readonly [pattern: RegExp, text: string])[] = [

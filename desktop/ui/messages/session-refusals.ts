@@ -11,7 +11,7 @@ export const SESSION_REFUSALS = {
   openingNotSpoken: '开场语音提示未能生成，请重试。',
   microphoneMissing: '没找到实体麦克风，请插好麦克风后重新检测。',
   /** Another one may well be there, such as the laptop's own. */
-  chosenMicrophoneMissing: '上次选的麦克风没有接好。请重新插好，再开始翻译；要改用别的麦克风，请点“重新检测”。',
+  chosenMicrophoneMissing: '上次选的麦克风没有接好。请重新插好，或点“重新检测”改用别的麦克风。',
   microphoneSilent: '麦克风没有声音传来。请重新插一下麦克风，或换一个麦克风后再开始。',
   microphoneHangs: '麦克风没有反应。请重新插一下麦克风；仍不行时，请重启电脑后再开始。',
   deviceListHangs: '读不到声音设备，可能是摄像头或虚拟摄像头卡住了。请关闭虚拟摄像头，或重启电脑后再开始。',

@@ -6,6 +6,7 @@ import { plainIdentifier } from '../../../src/shared/text.ts';
 import { setDisabled } from '../../dom/busy.ts';
 import { setText } from '../../dom/update.ts';
 import { writeMessage } from '../../state/message-line.ts';
+import { maskedPhone } from '../masked-phone.ts';
 import { runPanelAction } from '../panel-action.ts';
 import type { VerificationCodeSender } from './verification-code-sender.ts';
 
@@ -15,6 +16,8 @@ interface CodeFieldOptions {
   /** Without it, the code goes by SMS. */
   readonly channelSelect?: HTMLSelectElement;
   readonly targetField: HTMLInputElement;
+  /** The member's own number, which the form fills in masked. */
+  readonly ownPhone?: () => string | undefined;
   readonly codeField: HTMLInputElement;
   readonly button: HTMLButtonElement;
   readonly line: HTMLElement;
@@ -25,6 +28,7 @@ interface CodeFieldOptions {
 
 export function createCodeField(options: CodeFieldOptions) {
   const { sender, purpose, channelSelect, targetField, codeField, button, line } = options;
+  const shownTarget = () => plainIdentifier(targetField.value);
   let sent: { channel: VerificationChannel; target: string; challengeId: string } | null = null;
 
   sender.subscribe(() => {
@@ -42,7 +46,8 @@ export function createCodeField(options: CodeFieldOptions) {
 
   function readRecipient(): { channel: VerificationChannel; target: string } | null {
     const channel = channelSelect?.value === 'EMAIL' ? 'EMAIL' : 'SMS';
-    const target = plainIdentifier(targetField.value);
+    const ownPhone = options.ownPhone?.() ?? '';
+    const target = shownTarget() === maskedPhone(ownPhone) ? ownPhone : shownTarget();
     if (VERIFICATION_TARGETS[channel].test(target)) return { channel, target };
     if (channel === 'SMS') return refuse(targetField, '请输入正确的 11 位手机号。', 'error');
     return refuse(targetField, '请输入正确的邮箱地址。', 'warning');
@@ -53,10 +58,11 @@ export function createCodeField(options: CodeFieldOptions) {
     async requestCode(mark: Mark): Promise<void> {
       const recipient = readRecipient();
       if (!recipient) return;
+      const shown = shownTarget();
       await runPanelAction({ mark, line, failureText: options.sendFailureText }, async (fresh) => {
         const { challengeId } = await fresh(sender.request({ ...recipient, purpose }));
         sent = { ...recipient, challengeId };
-        writeMessage(line, `验证码已发送至 ${recipient.target}，请查收。`, 'success');
+        writeMessage(line, `验证码已发送至 ${shown}，请查收。`, 'success');
         // The disabled button has lost the focus. A seller who is typing elsewhere keeps it.
         if ([button, document.body].includes(document.activeElement as HTMLElement)) codeField.focus();
       });

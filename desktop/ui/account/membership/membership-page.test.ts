@@ -7,7 +7,14 @@ import { WALLET_REMINDERS } from '../../messages/known-messages.ts';
 import { LIVE_FAULTS } from '../../messages/live-notices.ts';
 import type { RunningSession } from '../../state/records/running-session.ts';
 import { signedIn, SIGNED_OUT } from '../../state/testing/sample-membership.ts';
-import { accountChange, agreements, memberPageTests, PHONE, refuse } from '../testing/member-page-tests.ts';
+import {
+  accountChange,
+  agreements,
+  MASKED_PHONE,
+  memberPageTests,
+  PHONE,
+  refuse,
+} from '../testing/member-page-tests.ts';
 
 const openMemberPage = memberPageTests(import.meta);
 
@@ -29,7 +36,7 @@ test('a sign-in keeps what its reply brings, although its event has changed the 
   await announce('logged-in', signedIn());
   login.resolve(accountChange(signedIn()));
   await host.untilCalled('getMembershipPlans');
-  await shows('#membership-profile-phone', PHONE);
+  await shows('#membership-profile-phone', MASKED_PHONE);
 
   assert.deepEqual(host.calls('loginMembership'), [[{ identifier: PHONE, password: 'secret123' }]]);
   assert.equal(host.calls('getMembershipProfile').length, 1);
@@ -45,7 +52,7 @@ test('a number as a chat or a web page shows it signs in, too', async (t) => {
   await page.fill('#member-identifier', '１３８ 0000\u00a00001\u202c');
   await page.fill('#member-password', 'secret123');
   await page.press('#member-password', 'Enter');
-  await shows('#membership-profile-phone', PHONE);
+  await shows('#membership-profile-phone', MASKED_PHONE);
   assert.deepEqual(host.calls('loginMembership'), [[{ identifier: '13800000001', password: 'secret123' }]]);
 });
 

@@ -9,6 +9,7 @@ import { USER_MESSAGES_BY_CODE } from '../../messages/code-messages.ts';
 import { writeMessage } from '../../state/message-line.ts';
 import type { AccountPorts } from '../account-panel-types.ts';
 import { dayText } from '../date-text.ts';
+import { maskedPhone } from '../masked-phone.ts';
 import { createCodeField } from '../membership/code-field.ts';
 import type { VerificationCodeSender } from '../membership/verification-code-sender.ts';
 import { runPanelAction } from '../panel-action.ts';
@@ -29,6 +30,7 @@ export function createCancellationForm(ports: CancellationPorts) {
     purpose: 'CANCEL_ACCOUNT',
     channelSelect,
     targetField,
+    ownPhone: () => account.membershipProfile?.phone,
     codeField: elements.membershipCancelCode,
     button: elements.membershipCancelCodeButton,
     line,
@@ -38,7 +40,7 @@ export function createCancellationForm(ports: CancellationPorts) {
 
   function fillTarget(): void {
     const profile = account.membershipProfile;
-    setValue(targetField, (channelSelect.value === 'EMAIL' ? profile?.email : profile?.phone) ?? '');
+    setValue(targetField, (channelSelect.value === 'EMAIL' ? profile?.email : maskedPhone(profile?.phone ?? '')) ?? '');
   }
 
   function showProfile(): void {

@@ -4,6 +4,7 @@ import { on } from '../../dom/listeners.ts';
 import { setText } from '../../dom/update.ts';
 import { writeMessage } from '../../state/message-line.ts';
 import type { AccountPorts } from '../account-panel-types.ts';
+import { maskedPhone } from '../masked-phone.ts';
 import { runPanelAction } from '../panel-action.ts';
 
 interface ProfilePorts extends Pick<AccountPorts, 'host' | 'elements' | 'state'> {
@@ -18,8 +19,9 @@ export function createProfileSection({ host, elements, state: { account }, profi
   function draw(): void {
     const profile = account.membershipProfile;
     const unverified = profile?.email && !profile.emailVerified ? '（未验证）' : '';
-    writeMessage(summary, profile?.phone ?? '');
-    setText(elements.membershipProfilePhone, profile?.phone ?? '—');
+    const phone = maskedPhone(profile?.phone ?? '');
+    writeMessage(summary, phone);
+    setText(elements.membershipProfilePhone, phone || '—');
     setText(elements.membershipProfileEmail, profile ? (profile.email ?? '未绑定') + unverified : '—');
     profileChanged();
   }

@@ -4,7 +4,7 @@ import { ERROR_MESSAGES } from '../../../src/shared/membership/membership-errors
 import type { Ticket } from '../../../src/shared/membership/membership-types.ts';
 import { signedIn, SIGNED_OUT } from '../../state/testing/sample-membership.ts';
 import type { Answers } from '../../testing/scripted-host.ts';
-import { memberPageTests, PHONE, refuse } from '../testing/member-page-tests.ts';
+import { MASKED_PHONE, memberPageTests, PHONE, refuse } from '../testing/member-page-tests.ts';
 
 const openMemberPage = memberPageTests(import.meta);
 
@@ -197,13 +197,14 @@ async function openCancellation(t: TestContext) {
   }
   async function fillIn(): Promise<void> {
     await page.click('#membership-profile-details summary');
-    await shows('#membership-profile-phone', PHONE);
+    await shows('#membership-profile-phone', MASKED_PHONE);
     await page.fill('#membership-cancel-password', 'secret123');
     await page.fill('#membership-cancel-code', '246810');
     await page.check('#membership-cancel-confirmed');
   }
   await fillIn();
-  await press('code-button', '验证码已发送');
+  await press('code-button', `验证码已发送至 ${MASKED_PHONE}`);
+  assert.equal(tested.host.calls('requestMembershipVerification')[0]?.[0].target, PHONE);
   return { ...tested, press, fillIn };
 }
 

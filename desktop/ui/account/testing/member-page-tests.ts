@@ -14,6 +14,7 @@ import type * as center from '../compliance/compliance-center.ts';
 import type * as memberPage from './member-page.ts';
 
 export const PHONE = '13800000000';
+export const MASKED_PHONE = '138****0000';
 
 export function agreements(required: boolean, version = 'v1') {
   const rows = DOCUMENT_KINDS.map((kind) => ({ kind, version, document_sha256: kind, url: '', accepted: !required }));

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { DEMO_LOGIN } from '../../../src/membership/testing/member.ts';
 import { addConnection, useOwnKeys } from '../../account/testing/settings-page.ts';
 import { SIGNED_OUT } from '../../state/testing/sample-membership.ts';
 import { assertAccessible } from '../../testing/accessibility.ts';
@@ -120,6 +121,21 @@ test('the account dialog borrows the account area, shows no money, and gives it 
   await changeAccount(SIGNED_OUT);
   assert.equal(await page.locator('#membership-panel > #payment-secondary').count(), 1);
   await assert.rejects(call('openHelp'), /请先登录账号。/);
+});
+
+test('a seller who shares the window shows nobody the whole telephone number', async (t) => {
+  const { page, call, savePictures } = await openWindow(t);
+  await call('setOnboarding', 3, true);
+  await page.getByTitle('我的').click();
+  await page.getByTitle('138****0000').waitFor();
+  await savePictures('account-number');
+  await call('openMoreAccount');
+  await page.getByText('账号资料与注销').click();
+  await page.locator('dd', { hasText: '138****0000' }).waitFor();
+  await savePictures('account-number-dialog');
+  const written = await page.evaluate(() => document.documentElement.outerHTML);
+  const typed = await page.locator('input').evaluateAll((all: HTMLInputElement[]) => all.map(({ value }) => value));
+  assert.doesNotMatch(`${written} ${typed.join()}`, new RegExp(DEMO_LOGIN.identifier));
 });
 
 test('a problem report is among the tickets, also when they were read before it was sent', async (t) => {

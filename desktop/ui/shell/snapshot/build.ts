@@ -1,5 +1,6 @@
 // Builds the snapshot from the window's state and the hidden workbench. Nothing is kept from one call to the next.
 import { steadyNow } from '../../../src/shared/timers.ts';
+import { maskedPhone } from '../../account/masked-phone.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
 import { paymentsUiEnabled } from '../../state/payment-flags.ts';
 import type { RendererState } from '../../state/renderer-state.ts';
@@ -109,7 +110,7 @@ function readAccount({ account }: RendererState): ShellAccount {
   if (id === null) return { id, label: '未登录', status, membershipEndsAt: null, membershipPermanent: false };
   return {
     id,
-    label: account.membershipProfile?.accountId === id ? account.membershipProfile.phone : '已登录',
+    label: account.membershipProfile?.accountId === id ? maskedPhone(account.membershipProfile.phone) : '已登录',
     status,
     membershipEndsAt: membership?.endsAt ?? null,
     membershipPermanent: status === 'ACTIVE' && membership?.endsAt === null,

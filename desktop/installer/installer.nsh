@@ -117,7 +117,19 @@
   ${endIf}
 !macroend
 
+# Electron starts on nothing older. Only Windows 10 and later have this number in the registry, and unlike the version that
+# Windows tells a program, it does not change in compatibility mode.
+!macro demandWindows10
+  ReadRegDWORD $R0 HKLM "SOFTWARE\Microsoft\Windows NT\CurrentVersion" CurrentMajorVersionNumber
+  ${if} $R0 < 10
+    MessageBox MB_OK|MB_ICONSTOP "${PRODUCT_NAME}需要 Windows 10 或更新的系统，不能安装在这台电脑上。" /SD IDOK
+    SetErrorLevel 2
+    Quit
+  ${endIf}
+!macroend
+
 !macro customInit
+  !insertmacro demandWindows10
   !insertmacro forgetLostFolder
   !insertmacro demandSpace $TEMP 3
   !insertmacro demandSpace $INSTDIR 1

@@ -40,8 +40,7 @@ const installerSettings = (output: string, icon: string) => ({
   directories: { output },
   // So that no other program gets into this one by `NODE_OPTIONS` or `--inspect`. The document reader needs `runAsNode`.
   electronFuses: { enableNodeOptionsEnvironmentVariable: false, enableNodeCliInspectArguments: false },
-  // Everything is bundled or copied already.
-  npmRebuild: false,
+  beforeBuild: inRepository('desktop/scripts/packaging/before-build.ts'),
   publish: null,
   files: ['**/*', `!${READER_FOLDER}`, '!desktop/scripts', `!${NOTICES_FILE}`],
   // Beside the program, where Electron's own licences lie.

@@ -11,17 +11,17 @@ import {
   type PcmIngressCounters,
   type PcmIngressResult,
 } from '../../audio/upload/pcm-ingress.ts';
-import { UPSTREAM_STALL_RECENT_VOICE_MS } from '../../audio/upload/response-stall-detector.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
+import { HangWatch } from '../hearing/hang-watch.ts';
+import { RefusedSpeech } from '../hearing/refused-speech.ts';
+import { UPSTREAM_STALL_RECENT_VOICE_MS } from '../hearing/response-stall-detector.ts';
 import type { InputStopLifecycle } from '../input/input-stop-lifecycle.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
 import type { OnConnectionFault } from './fault-notices.ts';
-import { HangWatch } from './hang-watch.ts';
-import { LossNotice } from './loss-notice.ts';
+import { LostSpeech } from './lost-speech.ts';
 import type { ProviderLink } from './provider-link.ts';
-import { SuspectSpeech } from './suspect-speech.ts';
 
 const SEND_FAILED = '真实翻译连接在发送音频时中断；音频已暂存，正在恢复';
 const CHUNK_BYTES = 100 * MICROPHONE_BYTES_PER_MS;
@@ -73,8 +73,8 @@ export class AudioUpload {
   readonly hangWatch: HangWatch;
   readonly #parts: Neighbours;
   readonly #ingress: RealtimePcmIngress;
-  readonly #suspect = new SuspectSpeech();
-  readonly #loss = new LossNotice();
+  readonly #refused = new RefusedSpeech();
+  readonly #lost = new LostSpeech();
   /** What is known of the present connection. */
   #connection = newConnection();
   #timers: Timer[] = [];
@@ -124,7 +124,7 @@ export class AudioUpload {
 
   /** The line is back, and some of what was said meanwhile is gone. The seller can say it again now. */
   get hasLostSpeech(): boolean {
-    return this.#loss.isShown(this.#parts.ctx.now());
+    return this.#lost.isShown(this.#parts.ctx.now());
   }
 
   /** Something was said so long ago that its translation is late. */
@@ -230,7 +230,7 @@ export class AudioUpload {
 
   /** What was said on the present connection until then has reached the audience, and need not be sent again. */
   confirm(untilMs: number): void {
-    this.#suspect.noteTranslated();
+    this.#refused.noteTranslated();
     this.#letGoOf(untilMs);
   }
 
@@ -245,7 +245,7 @@ export class AudioUpload {
     this.hangWatch.noteAnswer();
     speech.recognise(unitId, ctx.requestedSilenceMs, ctx.now());
     const refused = this.#ingress.audioBuffer.at(speech.startOf(unitId));
-    if (!refused || !this.#suspect.accuse(refused)) return false;
+    if (!refused || !this.#refused.accuse(refused)) return false;
     speech.settle(unitId);
     this.#giveUpSpeech(speech.settledMs);
     return true;
@@ -262,7 +262,7 @@ export class AudioUpload {
     const mayLose = !ending.drain && audioBuffer.isSellerAt(sentAtMs);
     const sentMs = link.lifecycle.speech.transmittedMs - sentAtMs;
     const waitingMs = mayLose ? sentMs + this.buffered.pendingBytes / MICROPHONE_BYTES_PER_MS : 0;
-    if (this.#suspect.outlived(oldestVoice, ctx.now(), waitingMs))
+    if (this.#refused.outlived(oldestVoice, ctx.now(), waitingMs))
       this.#giveUpSpeech(Math.min(firstPauseMs, sentAtMs + LONGEST_REFUSAL_MS));
   }
 
@@ -286,7 +286,7 @@ export class AudioUpload {
 
   /** The seller reads of the outage, and of nothing else. */
   noteOutage(): void {
-    this.#loss.hide(this.#parts.ctx.now());
+    this.#lost.hide(this.#parts.ctx.now());
   }
 
   /** Returns false when there is no connection to send on; the chunk then waits for one. */
@@ -329,7 +329,7 @@ export class AudioUpload {
     const { ctx, link } = this.#parts;
     const { audioBuffer } = this.#ingress;
     const isWaiting = (link.lifecycle.sessionAge(ctx.now()) ?? 0) < SUSPECT_ANSWER_MS;
-    return isWaiting && audioBuffer.nextBeginsSpeech && this.#suspect.isProbably(audioBuffer.oldestVoice);
+    return isWaiting && audioBuffer.nextBeginsSpeech && this.#refused.isProbably(audioBuffer.oldestVoice);
   }
 
   get #state(): IngressState {
@@ -359,8 +359,8 @@ export class AudioUpload {
     // Before the first sentence, the buffer takes a song for speech. Nobody knows what was said over it in the outage.
     const isSong = lost?.replay && !audioBuffer.knowsVoice && this.hangWatch.hearsMusic;
     const nowMs = this.#parts.ctx.now();
-    if (lost && !isSong) this.#loss.begin(nowMs);
-    else this.#loss.goOn(nowMs);
+    if (lost && !isSong) this.#lost.begin(nowMs);
+    else this.#lost.goOn(nowMs);
   }
 
   #letGoOf(untilMs: number): void {

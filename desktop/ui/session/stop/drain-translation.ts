@@ -1,8 +1,8 @@
 // Lets the provider translate all that was said before a stop, reconnecting if need be, and lets the voice play it.
-import { UPSTREAM_STALL_TIMEOUT_MS } from '../../audio/upload/response-stall-detector.ts';
 import type { AudioUpload } from '../connection/audio-upload.ts';
 import type { ConnectionRecovery } from '../connection/connection-recovery.ts';
 import type { ProviderLink } from '../connection/provider-link.ts';
+import { UPSTREAM_STALL_TIMEOUT_MS } from '../hearing/response-stall-detector.ts';
 import type { OutputGate } from '../output/output-gate.ts';
 import type { SubtitleOutput } from '../output/subtitle-output.ts';
 import type { ProviderVoice } from '../output/voices/provider-voice.ts';

@@ -19,11 +19,11 @@ import {
 import { SourceTranslationRelationMap } from '../pairing/source-translation-relation-map.ts';
 import { MAX_REPEATED_SENTENCES, type RepeatedSentences } from '../repeated-sentences.ts';
 import type { StreamNeighbours, StreamState } from '../stream-neighbours.ts';
+import { PendingRefusals } from './pending-refusals.ts';
 import { QwenClauseStreams } from './qwen-clause-streams.ts';
 import type { FirstClauseDiagnostic } from './qwen-diagnostics.ts';
 import { QWEN_REMEMBERED_UNITS, QwenNativeUnits } from './qwen-native-units.ts';
-import { UnreportedSpeech } from './unreported-speech.ts';
-import { UntranscribedSpeech } from './untranscribed-speech.ts';
+import { TranslationReach } from './translation-reach.ts';
 
 const provider = 'qwen';
 
@@ -36,8 +36,8 @@ export class QwenSentences {
   readonly #clauseStreams: QwenClauseStreams;
   readonly #relations = new SourceTranslationRelationMap(QWEN_REMEMBERED_UNITS);
   readonly #pairs = new SentenceFinalPairMatcher(MAX_REPEATED_SENTENCES);
-  readonly #untranscribed: UntranscribedSpeech;
-  readonly #unreported: UnreportedSpeech;
+  readonly #pendingRefusals: PendingRefusals;
+  readonly #reach: TranslationReach;
   /** Every translation of this connection that has begun, in order, and whether its audio was confirmed. */
   readonly #confirmed = new BoundedMap<string, boolean>(QWEN_REMEMBERED_UNITS);
   /** The translation that was linked or has begun last. */
@@ -58,8 +58,8 @@ export class QwenSentences {
     this.#stream = stream;
     this.#repeats = repeats;
     this.#firstClause = firstClause;
-    this.#untranscribed = new UntranscribedSpeech(parts, this.#relations);
-    this.#unreported = new UnreportedSpeech(parts);
+    this.#pendingRefusals = new PendingRefusals(parts, this.#relations);
+    this.#reach = new TranslationReach(parts);
     this.#native = new QwenNativeUnits(parts, (unitId) => this.#confirmWhenWhole(unitId));
     this.#clauseStreams = new QwenClauseStreams(parts, stream.clauses, firstClause);
   }
@@ -99,16 +99,16 @@ export class QwenSentences {
   refuseUntranslated(sourceUnitId: string, refuse: () => void): void {
     // It has a place among the others, also if Qwen has not said where it lies.
     this.#recognise(sourceUnitId);
-    this.#untranscribed.add(sourceUnitId, refuse);
+    this.#pendingRefusals.add(sourceUnitId, refuse);
   }
 
   /** Qwen translates nothing more. */
   finish(): void {
-    this.#untranscribed.decideAll();
+    this.#pendingRefusals.decideAll();
   }
 
   end(): void {
-    this.#untranscribed.end();
+    this.#pendingRefusals.end();
   }
 
   /** Ends the voice of every sentence that is not whole yet: it comes again with the next connection. */
@@ -288,7 +288,7 @@ export class QwenSentences {
     this.#parts.link.lifecycle.markProviderTranslationFinalForSource(
       this.#relations.sourceForTranslation(providerUnitId),
     );
-    this.#unreported.noteTranslation(providerUnitId, this.#silenceMs);
+    this.#reach.noteTranslation(providerUnitId, this.#silenceMs);
     const result = this.#pairs.pushTranslationFinal({ provider, providerUnitId, text });
     this.#acceptPairResult(result, rawType);
     this.#confirmWhenWhole(providerUnitId);
@@ -296,7 +296,7 @@ export class QwenSentences {
   }
 
   #noteBegun(unitId: string): void {
-    this.#untranscribed.noteTranslating();
+    this.#pendingRefusals.noteTranslating();
     if (this.#confirmed.has(unitId)) return;
     this.#confirmed.set(unitId, false);
     this.#newestUnitId = unitId;
@@ -317,9 +317,9 @@ export class QwenSentences {
     if (sourceUnitId || !this.#confirmed.get(unitId)) speech.settleThrough(sourceUnitId);
     this.#confirmed.set(unitId, true);
     this.#confirmSettled();
-    const unreportedMs = this.#unreported.endOf(unitId);
+    const reachMs = this.#reach.endOf(unitId);
     // Each confirmation also lowers the loudness that the upload has learnt for the seller.
-    if (unreportedMs > 0) this.#parts.upload.confirm(unreportedMs);
+    if (reachMs > 0) this.#parts.upload.confirm(reachMs);
   }
 
   /**
@@ -351,7 +351,7 @@ export class QwenSentences {
     const { sourceProviderUnitId = '', translationProviderUnitId = '', rawType } = event;
     if (!this.#confirmed.has(translationProviderUnitId)) this.#newestUnitId = translationProviderUnitId;
     const related = this.#relations.link(event);
-    this.#untranscribed.decideUntil(sourceProviderUnitId);
+    this.#pendingRefusals.decideUntil(sourceProviderUnitId);
     // The speech before this one was refused, and all since then will be sent again.
     if (link.lost) return;
     const paired = this.#pairs.link(event);

@@ -1,7 +1,7 @@
 // Whether a connection that may be sound can be given up: the membership service grants each new one of a platform session.
 import { SingleFlight } from '../../../src/shared/async.ts';
+import type { ProviderLink } from '../connection/provider-link.ts';
 import type { SessionContext } from '../session-context.ts';
-import type { ProviderLink } from './provider-link.ts';
 
 /** A service in trouble is not asked again sooner. */
 const SERVICE_PAUSE_MS = 15_000;
@@ -13,7 +13,7 @@ interface Neighbours {
   readonly isWorthless: () => boolean;
 }
 
-export class ConnectionRenewal {
+export class RenewalPermit {
   readonly #parts: Neighbours;
   readonly #serviceCheck = new SingleFlight<boolean>();
   #serviceFailedAtMs = -Infinity;

@@ -1,19 +1,19 @@
 // Finds out whether a provider that is silent hangs, or has nothing to say. One that hangs loses its connection.
 import type { IngressAudioBuffer, OutgoingChunk } from '../../audio/upload/ingress-buffer.ts';
+import type { OnConnectionFault } from '../connection/fault-notices.ts';
+import type { ProviderLink } from '../connection/provider-link.ts';
+import type { NormalizedProviderEvent } from '../provider-events/provider-event.ts';
+import type { SessionContext } from '../session-context.ts';
+import type { SessionEnding } from '../stop/session-ending.ts';
+import { LeftOutSentences } from './left-out-sentences.ts';
+import { RenewalPermit } from './renewal-permit.ts';
 import {
   ResponseStallDetector,
   UPSTREAM_STALL_RECENT_VOICE_MS,
   UPSTREAM_STALL_TIMEOUT_MS,
-} from '../../audio/upload/response-stall-detector.ts';
-import { SpeechRhythm } from '../../audio/upload/speech-rhythm.ts';
-import type { NormalizedProviderEvent } from '../provider-events/provider-event.ts';
-import type { SessionContext } from '../session-context.ts';
-import type { SessionEnding } from '../stop/session-ending.ts';
-import { ConnectionRenewal } from './connection-renewal.ts';
-import type { OnConnectionFault } from './fault-notices.ts';
-import type { ProviderLink } from './provider-link.ts';
-import { SkippedSentences } from './skipped-sentences.ts';
-import { UntranslatedSpeech } from './untranslated-speech.ts';
+} from './response-stall-detector.ts';
+import { SpeechRhythm } from './speech-rhythm.ts';
+import { StoppedTranslation } from './stopped-translation.ts';
 
 /** A provider that has not answered the finish by then hangs. */
 const FINISH_ANSWER_MS = 3000;
@@ -61,9 +61,9 @@ export class HangWatch {
   readonly #parts: Neighbours;
   readonly #stall = new ResponseStallDetector();
   readonly #rhythm = new SpeechRhythm();
-  readonly #untranslated: UntranslatedSpeech;
-  readonly #skipped: SkippedSentences;
-  readonly #renewal: ConnectionRenewal;
+  readonly #stopped: StoppedTranslation;
+  readonly #leftOut: LeftOutSentences;
+  readonly #permit: RenewalPermit;
   /** What is known of the present connection. */
   #connection = newConnection();
   #lastMessageAtMs = -Infinity;
@@ -73,9 +73,9 @@ export class HangWatch {
   constructor(parts: Neighbours) {
     this.#parts = parts;
     const isWorthless = () => this.sinceLastMessageMs >= HIDDEN_SPEECH_WAIT_MS;
-    this.#renewal = new ConnectionRenewal({ ...parts, isWorthless });
-    this.#untranslated = new UntranslatedSpeech(parts.ctx.settings);
-    this.#skipped = new SkippedSentences(parts.ctx.settings);
+    this.#permit = new RenewalPermit({ ...parts, isWorthless });
+    this.#stopped = new StoppedTranslation(parts.ctx.settings);
+    this.#leftOut = new LeftOutSentences(parts.ctx.settings);
   }
 
   /** For how long the provider has sent nothing at all. */
@@ -100,12 +100,12 @@ export class HangWatch {
 
   /** The provider has written down what the seller has said, and not translated it. */
   get owesTranslation(): boolean {
-    return this.#untranslated.isOwed;
+    return this.#stopped.isOwed;
   }
 
   /** One connection after another has translated nothing, although the provider writes down what is said. */
   get translatesNothing(): boolean {
-    return this.#untranslated.lasts;
+    return this.#stopped.lasts;
   }
 
   /**
@@ -118,8 +118,8 @@ export class HangWatch {
 
   noteConnected(): void {
     this.#stall.connected(this.#parts.ctx.now());
-    this.#untranslated.forget();
-    this.#skipped.forget();
+    this.#stopped.forget();
+    this.#leftOut.forget();
     this.#connection = newConnection();
   }
 
@@ -139,7 +139,7 @@ export class HangWatch {
     // What came between its breaks was no speech either.
     if (!this.#rhythm.isMusic) return;
     this.#stall.forgetSpeech();
-    this.#untranslated.forget();
+    this.#stopped.forget();
   }
 
   /** The provider speaks of what was said at `startMs`. The connection may have to be given up for it. */
@@ -147,7 +147,7 @@ export class HangWatch {
     const { audioBuffer, ctx, link, onSpeechLeftOut } = this.#parts;
     if (startMs > link.lifecycle.speech.transmittedMs) return;
     if (!audioBuffer.holdsUnheard(startMs)) this.#stall.answered(startMs);
-    if (this.#stall.notices(startMs, ctx.now()) || !this.#renewal.isPossible) return this.#learnRoom(startMs);
+    if (this.#stall.notices(startMs, ctx.now()) || !this.#permit.isPossible) return this.#learnRoom(startMs);
     this.#decide(() => onSpeechLeftOut(startMs));
   }
 
@@ -159,9 +159,9 @@ export class HangWatch {
     const { startTimeMs = speech.startOf(providerUnitId) } = event;
     // A provider may also write down the songs in the room, or a sentence only after its translation.
     if (kind === 'source_final' && (speech.isSettled(providerUnitId) || !audioBuffer.isSellerAt(startTimeMs))) return;
-    const skips = this.#skipped.take(event, startTimeMs, speech.transmittedMs, ctx.now());
-    const leavesOut = !this.#untranslated.take(event, ctx.now()) || skips;
-    if (leavesOut && audioBuffer.knowsVoice && this.#renewal.isPossible) this.#decide(() => onSpeechLeftOut());
+    const skips = this.#leftOut.take(event, startTimeMs, speech.transmittedMs, ctx.now());
+    const leavesOut = !this.#stopped.take(event, ctx.now()) || skips;
+    if (leavesOut && audioBuffer.knowsVoice && this.#permit.isPossible) this.#decide(() => onSpeechLeftOut());
   }
 
   /** The speech before `endMs` is over, if the provider says where. */
@@ -218,12 +218,12 @@ export class HangWatch {
   }
 
   #decide(giveUp: () => void): void {
-    this.#decision = this.#renewal.whenGranted(giveUp).finally(() => (this.#decision = null));
+    this.#decision = this.#permit.whenGranted(giveUp).finally(() => (this.#decision = null));
   }
 
   #giveUpUntranslating(): void {
     this.#decide(() => {
-      this.#untranslated.noteGivenUp();
+      this.#stopped.noteGivenUp();
       this.#parts.onSpeechLeftOut();
     });
   }
@@ -234,13 +234,13 @@ export class HangWatch {
       this.#stall.stalled(ctx.now(), FINISH_ANSWER_MS) || this.#stall.brokeOff(ctx.now(), FINISH_ANSWER_MS);
     if (this.awaitsSignOfLife) {
       this.checkSignOfLife();
-    } else if (!this.#renewal.isPossible || this.#renewal.serviceIsInTrouble) {
+    } else if (!this.#permit.isPossible || this.#permit.serviceIsInTrouble) {
       return;
-    } else if (this.#untranslated.isOverdue(ctx.now(), audioBuffer.knowsVoice)) {
+    } else if (this.#stopped.isOverdue(ctx.now(), audioBuffer.knowsVoice)) {
       // Asked whether it hangs, it would say no.
       if (!this.#decision) this.#giveUpUntranslating();
     } else if (mayHang()) {
-      void this.#renewal.whenGranted(() => {
+      void this.#permit.whenGranted(() => {
         if (this.awaitsSignOfLife || ending.begun || !mayHang()) return;
         // The seller may be silent, and a song is playing.
         this.#stall.noteStall();

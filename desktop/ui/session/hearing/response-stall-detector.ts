@@ -1,7 +1,7 @@
 // Notices a provider that has stopped answering although its connection is open.
-import { MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
-import { QUEUE_CAPACITY_MS } from './audio-queue.ts';
-import type { OutgoingChunk } from './ingress-buffer.ts';
+import { MICROPHONE_SAMPLE_RATE } from '../../audio/pcm16.ts';
+import { QUEUE_CAPACITY_MS } from '../../audio/upload/audio-queue.ts';
+import type { OutgoingChunk } from '../../audio/upload/ingress-buffer.ts';
 
 export const UPSTREAM_STALL_TIMEOUT_MS = 12_000;
 export const UPSTREAM_STALL_VOICED_MS = 10_000;

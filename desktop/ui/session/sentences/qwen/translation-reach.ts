@@ -9,7 +9,7 @@ const LATEST_TRANSLATION_MS = 10_000;
 
 type Neighbours = Pick<StreamNeighbours, 'ctx' | 'link' | 'upload'>;
 
-export class UnreportedSpeech {
+export class TranslationReach {
   readonly #parts: Neighbours;
   readonly #endMs = new BoundedMap<string, number>(QWEN_REMEMBERED_UNITS);
   #translatedMs = 0;

@@ -9,7 +9,7 @@ const TRANSLATION_BEGINS_WITHIN_MS = 8000;
 
 type Neighbours = Pick<StreamNeighbours, 'ctx' | 'link'>;
 
-export class UntranscribedSpeech {
+export class PendingRefusals {
   readonly #parts: Neighbours;
   readonly #relations: SourceTranslationRelationMap;
   readonly #undecided = new Map<string, { readonly refuse: () => void; timer: Timer }>();

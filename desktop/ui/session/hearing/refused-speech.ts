@@ -26,7 +26,7 @@ interface Charge {
   ended: number;
 }
 
-export class SuspectSpeech {
+export class RefusedSpeech {
   /** By the time at which the speech was captured. */
   readonly #charges = new BoundedMap<number, Charge>(REMEMBERED_SUSPECTS);
   /** When connections began to end without any translation between them, and when the last one did. */

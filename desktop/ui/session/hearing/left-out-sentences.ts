@@ -2,7 +2,7 @@
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
 import { textOfEvent, type NormalizedProviderEvent } from '../provider-events/provider-event.ts';
-import { SENTENCES } from './untranslated-speech.ts';
+import { SENTENCES } from './stopped-translation.ts';
 
 /** By so much, the times that a provider gives for a sentence and for its translation may differ. */
 const TIME_ERROR_MS = 1500;
@@ -15,7 +15,7 @@ const AFTER_REFUSAL_MS = 600_000;
 
 const TRANSLATIONS = ['source_translation_link', 'translation_final', 'translation_cancelled'] as const;
 
-export class SkippedSentences {
+export class LeftOutSentences {
   readonly #sentence: RegExp;
   /** Where the sentences begin that were said and written down since the last translation. */
   #dueMs: number[] = [];

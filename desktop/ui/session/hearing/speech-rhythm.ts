@@ -1,5 +1,5 @@
 // Tells speech from music while nobody knows yet how loud the seller is: who speaks pauses every few seconds, and a song does not.
-import type { OutgoingChunk } from './ingress-buffer.ts';
+import type { OutgoingChunk } from '../../audio/upload/ingress-buffer.ts';
 
 const LONGEST_SPEECH_CHUNKS = 80;
 const PAUSE_CHUNKS = 3;

@@ -1,7 +1,7 @@
 // Notices a provider that goes on writing down what is said, and translates none of it.
 import type { Settings } from '../../../src/shared/host/settings.ts';
-import { LONGEST_TIMEOUT_MS } from '../../audio/upload/response-stall-detector.ts';
 import { textOfEvent, textSideOf, type NormalizedProviderEvent } from '../provider-events/provider-event.ts';
+import { LONGEST_TIMEOUT_MS } from './response-stall-detector.ts';
 
 /** A busy provider answers up to 20 seconds late. */
 const TIMEOUT_MS = 30_000;
@@ -24,7 +24,7 @@ function isTranslation(event: NormalizedProviderEvent): boolean {
   return reachesAudience && textSideOf(event) === 'translation' && textOfEvent(event) !== '';
 }
 
-export class UntranslatedSpeech {
+export class StoppedTranslation {
   readonly #sentence: RegExp;
   /** When each sentence was written down since the last translation, in their order. */
   readonly #waiting = new Map<SentenceId, number>();

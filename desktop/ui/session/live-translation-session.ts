@@ -89,12 +89,12 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get translationRecoveryState(): ConnectionFacts {
-    const { microphone, recovery, upload } = this.#parts;
+    const { hearing, microphone, recovery, upload } = this.#parts;
     return {
       reconnecting: recovery.isOutage,
       attempt: recovery.attempt,
       unsentMs: upload.unsentMs,
-      heardLateMs: upload.heardLateMs,
+      heardLateMs: hearing.delay.heardLateMs,
       soundDelayMs: microphone.delayMs,
     };
   }
@@ -103,6 +103,7 @@ export class LiveTranslationSession implements RunningSession {
     const {
       ctx,
       gate,
+      hearing,
       link,
       microphone,
       microphoneRecovery,
@@ -111,7 +112,6 @@ export class LiveTranslationSession implements RunningSession {
       providerVoice,
       recovery,
       separateVoice,
-      upload,
     } = this.#parts;
     // A session that ends gives up its connection and its devices itself.
     if (gate.stopping) return null;
@@ -120,8 +120,7 @@ export class LiveTranslationSession implements RunningSession {
     if (recovery.paused && !link.everReady) return link.refusesSettings ? 'settingsRefused' : 'neverConnected';
     // Without a network there is nothing to change to, and the seller is told of that.
     const isServiceAway = recovery.isOutage && recovery.attempt > PASSING_FAILURES;
-    if ((isServiceAway || upload.hangWatch.translatesNothing) && ctx.window.facts().membershipReachable)
-      return 'serviceAway';
+    if ((isServiceAway || hearing.translatesNothing) && ctx.window.facts().membershipReachable) return 'serviceAway';
     if (microphoneRecovery.fault) return microphoneRecovery.fault;
     if (microphone.captureStopped) return 'captureStopped';
     // In a pause, a muted microphone is what the seller wants.
@@ -144,10 +143,10 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get audienceQueuedMs(): number | null {
-    const { providerVoice, separateVoice, upload } = this.#parts;
+    const { hearing, providerVoice, separateVoice } = this.#parts;
     const queuedMs = providerVoice.player?.queuedAudioMs() ?? separateVoice.behindMs;
     // With little to play, the audience would seem to have caught up. A seller who speaks on and on is still told to pause.
-    const isUnsure = upload.catchesUp || (queuedMs ?? 0) < SLOW_DOWN_FROM_MS;
-    return upload.isLate && isUnsure ? null : queuedMs;
+    const isUnsure = hearing.delay.catchesUp || (queuedMs ?? 0) < SLOW_DOWN_FROM_MS;
+    return hearing.delay.isLate && isUnsure ? null : queuedMs;
   }
 }

@@ -4,11 +4,11 @@ import { mergeTermPhrases, type PhraseMap } from '../../../src/shared/memory/ter
 import type { AudioClass } from '../../audio/upload/audio-queue.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { elapsedMs } from '../events/rounding.ts';
+import type { ProviderHearing } from '../hearing/provider-hearing.ts';
 import type { ProviderVoice } from '../output/voices/provider-voice.ts';
 import type { MessageRouter } from '../sentences/message-router.ts';
 import { START_CANCELLED, type SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
-import type { AudioUpload } from './audio-upload.ts';
 import type { ProviderConnector, Replacement } from './provider-connector.ts';
 import type { ProviderLink } from './provider-link.ts';
 
@@ -22,10 +22,10 @@ interface Neighbours {
   readonly ctx: SessionContext;
   readonly connector: ProviderConnector;
   readonly ending: SessionEnding;
+  readonly hearing: ProviderHearing;
   readonly link: ProviderLink;
   readonly providerVoice: ProviderVoice;
   readonly router: MessageRouter;
-  readonly upload: AudioUpload;
 }
 
 export interface CorrectionResult {
@@ -70,19 +70,16 @@ export class ConnectionHandoff {
 
   /** A platform session has one ticket for one connection, so it never rolls over. */
   rolloverWhenDue(audioClass: AudioClass): void {
-    const { ctx, link, router, upload } = this.#parts;
+    const { ctx, hearing, link, router } = this.#parts;
     const { lifecycle } = link;
     const { outputSettled } = router.stream;
     const possible = ctx.provider === 'qwen' && ctx.settings.apiSource !== 'platform';
-    if (!possible || this.#inProgress || upload.hangWatch.awaitsSignOfLife || !this.#canReplace) return;
+    if (!possible || this.#inProgress || !hearing.takesAudio || !this.#canReplace) return;
     const isDue =
       lifecycle.shouldRollover(ctx.now(), audioClass, outputSettled) ||
       (lifecycle.rolloverDue(ctx.now()) && outputSettled && this.#providerHearsPause);
     const isStillSafe = isDue && this.#findPause();
-    if (!isStillSafe) return;
-    // What a provider leaves unanswered may be music, or a soft voice while it hangs.
-    if (upload.owesVoice) upload.hangWatch.askForSignOfLife();
-    else void this.#rollOver(isStillSafe);
+    if (isStillSafe) hearing.replaceOrAsk(() => void this.#rollOver(isStillSafe));
   }
 
   get #canReplace(): boolean {
@@ -91,10 +88,10 @@ export class ConnectionHandoff {
 
   /** A handoff drops what is not uploaded whole or not answered. What has arrived is still shown and played. */
   get #sentenceUnderWay(): boolean {
-    const { link, providerVoice, router, upload } = this.#parts;
+    const { hearing, link, providerVoice, router } = this.#parts;
     const answerDue = link.lifecycle.speech.translationDue || router.stream.voiceDue;
     return (
-      upload.mayHoldUnheardSpeech || (answerDue && router.sinceLastEventMs < ANSWER_WAIT_MS) || providerVoice.receiving
+      hearing.mayHoldUnheardSpeech || (answerDue && router.sinceLastEventMs < ANSWER_WAIT_MS) || providerVoice.receiving
     );
   }
 

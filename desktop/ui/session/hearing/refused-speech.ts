@@ -1,7 +1,10 @@
-// Finds the speech that the provider cannot process. It would otherwise be sent again for ever, and hold back all others.
+// Finds the speech that the provider cannot process, and gives it up. It would otherwise be sent again for ever, and hold back
+// all others.
 import { BoundedMap } from '../../../src/shared/bounded.ts';
-import { QUEUE_CAPACITY_MS, type SentAudio } from '../../audio/upload/audio-queue.ts';
+import { MICROPHONE_BYTES_PER_MS } from '../../audio/pcm16.ts';
+import { isSilence, QUEUE_CAPACITY_MS, type Entry, type SentAudio } from '../../audio/upload/audio-queue.ts';
 import { delayForAttempt, PROVIDER_RECONNECT_DELAYS_MS } from '../session-policy.ts';
+import type { KeptSpeech } from './kept-speech.ts';
 
 /** How many errors that name a sentence speak against it. */
 const NAMED_TIMES = 2;
@@ -19,6 +22,13 @@ const PROVEN_TIMES = 2;
 /** Two connections do not hear a sentence begin at quite the same moment. */
 const SAME_SPEECH_MS = 500;
 const REMEMBERED_SUSPECTS = 100;
+/** Over music nobody can tell where a sentence ends, and all that waits must not be given up for one. */
+const LONGEST_REFUSAL_MS = 15_000;
+const PAUSE_CHUNKS = 3;
+/** How long the beats of music are, at most. */
+const BEAT_CHUNKS = 3;
+/** The next beat comes sooner. */
+const AFTER_BEATS_CHUNKS = 10;
 
 interface Charge {
   named: number;
@@ -27,6 +37,7 @@ interface Charge {
 }
 
 export class RefusedSpeech {
+  readonly #kept: KeptSpeech;
   /** By the time at which the speech was captured. */
   readonly #charges = new BoundedMap<number, Charge>(REMEMBERED_SUSPECTS);
   /** When connections began to end without any translation between them, and when the last one did. */
@@ -39,16 +50,46 @@ export class RefusedSpeech {
   /** How often the provider has gone on after only so much, as one does that refuses words. Then it will refuse others as well. */
   #refusals = 0;
 
-  /** An error names the speech. Returns true when it has to be given up. */
-  accuse(speech: SentAudio): boolean {
-    return ++this.#chargeOf(speech).named >= NAMED_TIMES;
+  constructor(kept: KeptSpeech) {
+    this.#kept = kept;
   }
 
-  /**
-   * A connection has ended, and this is the oldest speech on it. `waitingMs` of audio wait from there on, which may be a lot
-   * from the beginning when the audience is still behind. Returns true when the speech has to be given up.
-   */
-  outlived(speech: SentAudio, nowMs: number, waitingMs: number): boolean {
+  /** Several connections have ended with the speech that was sent last, and more comes next: that would get the blame as well. */
+  get holdsBackNext(): boolean {
+    const { pending, unconfirmed } = this.#kept.buffer;
+    const [sent, next] = [unconfirmed.at(-1), pending[0]];
+    if (!sent || !next || !isSilence(sent) || isSilence(next)) return false;
+    const { oldestVoice } = this.#kept;
+    return oldestVoice !== undefined && (this.#charges.get(this.#keyOf(oldestVoice))?.ended ?? 0) > 2;
+  }
+
+  /** An error names the speech that begins there. Returns true when it has to be given up. */
+  accuse(startMs: number): boolean {
+    const speech = this.#kept.at(startMs);
+    return speech !== undefined && ++this.#chargeOf(speech).named >= NAMED_TIMES;
+  }
+
+  /** A connection has ended after `sentMs` of audio. Returns up to where that has to be given up; 0 for nothing. */
+  endedAfter(sentMs: number, nowMs: number, isStopping: boolean): number {
+    const { buffer, oldestVoice: speech } = this.#kept;
+    if (!speech) return 0;
+    // The buffer drops music without a loss, and in a stop nothing more comes that could push speech out.
+    const mayLose = !isStopping && this.#kept.isSellerAt(speech.sentAtMs);
+    const pendingMs = buffer.snapshot().pendingBytes / MICROPHONE_BYTES_PER_MS;
+    if (!this.#outlived(speech, nowMs, mayLose ? sentMs - speech.sentAtMs + pendingMs : 0)) return 0;
+    return Math.min(this.#firstPauseMs, speech.sentAtMs + LONGEST_REFUSAL_MS);
+  }
+
+  noteTranslated(): void {
+    // In an outage, the next connections would most likely have ended as well.
+    if (this.#hasJustGivenUp && this.#givenUp <= REFUSED_IN_A_ROW) this.#refusals++;
+    this.#hasJustGivenUp = false;
+    this.#givenUp = 0;
+    this.#lastEndMs = -Infinity;
+  }
+
+  /** `waitingMs` of audio wait from the speech on, which may be a lot from the beginning when the audience is still behind. */
+  #outlived(speech: SentAudio, nowMs: number, waitingMs: number): boolean {
     // One that has lasted for so long was sound, even if nobody spoke.
     if (nowMs - this.#lastEndMs >= FRUITLESS_MS) [this.#fruitlessSinceMs, this.#givenUp] = [nowMs, 0];
     this.#lastEndMs = nowMs;
@@ -64,17 +105,22 @@ export class RefusedSpeech {
     return this.#hasJustGivenUp;
   }
 
-  noteTranslated(): void {
-    // In an outage, the next connections would most likely have ended as well.
-    if (this.#hasJustGivenUp && this.#givenUp <= REFUSED_IN_A_ROW) this.#refusals++;
-    this.#hasJustGivenUp = false;
-    this.#givenUp = 0;
-    this.#lastEndMs = -Infinity;
-  }
-
-  /** Several connections have ended with it. */
-  isProbably(speech: SentAudio | undefined): boolean {
-    return speech !== undefined && (this.#charges.get(this.#keyOf(speech))?.ended ?? 0) > 2;
+  /**
+   * Where the seller first paused in what the connection got; infinite when that was nowhere. The beats of music may be as loud
+   * as he is, but not for long. What is as short and stands alone is a word.
+   */
+  get #firstPauseMs(): number {
+    const entries = this.#kept.buffer.unconfirmed;
+    const isSound = (entry: Entry) => !isSilence(entry) && this.#kept.isVoice(entry);
+    const lasts = (at: number) =>
+      at + BEAT_CHUNKS < entries.length && entries.slice(at, at + BEAT_CHUNKS + 1).every(isSound);
+    const pauseAfter = (start: number, chunks: number) =>
+      entries.findIndex((_, at) => at > start && !entries.slice(at, at + chunks).some(isSound));
+    const first = entries.findIndex(isSound);
+    const sentence = entries.findIndex((_, at) => lasts(at));
+    const beatsEnd = pauseAfter(first, AFTER_BEATS_CHUNKS);
+    const start = beatsEnd < 0 || sentence < beatsEnd ? Math.max(first, sentence) : first;
+    return start < 0 ? Infinity : (entries[pauseAfter(start, PAUSE_CHUNKS)]?.sentAtMs ?? Infinity);
   }
 
   #chargeOf(speech: SentAudio): Charge {

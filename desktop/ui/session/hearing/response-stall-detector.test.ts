@@ -1,16 +1,17 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { OutgoingChunk } from '../../audio/upload/ingress-buffer.ts';
+import type { JudgedChunk } from './kept-speech.ts';
 import { ResponseStallDetector } from './response-stall-detector.ts';
 
 /** What the upload tells the detector of ever the same sound. */
 function hearing(stall: ResponseStallDetector) {
-  const speech = { audioClass: 'speech', level: 4000, replay: false, isVoice: true, isMusic: false } as const;
+  const speech = { audioClass: 'speech', level: 4000, isVoice: true, isMusic: false } as const;
+  const isNew = { capturedAtMs: 0, replay: false, passedOver: false };
   const pcm = new Int16Array(1600);
   let sentAtMs = 0;
-  return (fromMs: number, toMs: number, sound: Partial<OutgoingChunk> = {}) => {
+  return (fromMs: number, toMs: number, sound: Partial<JudgedChunk> = {}) => {
     for (let atMs = fromMs + 100; atMs <= toMs; atMs += 100, sentAtMs += 100)
-      stall.sent({ ...speech, pcm, sentAtMs, ...sound }, atMs);
+      stall.sent({ ...speech, ...isNew, pcm, sentAtMs, ...sound }, atMs);
     return stall.stalled(toMs);
   };
 }

@@ -1,7 +1,7 @@
 // Notices a provider that has stopped answering although its connection is open.
 import { MICROPHONE_SAMPLE_RATE } from '../../audio/pcm16.ts';
 import { QUEUE_CAPACITY_MS } from '../../audio/upload/audio-queue.ts';
-import type { OutgoingChunk } from '../../audio/upload/ingress-buffer.ts';
+import type { JudgedChunk } from './kept-speech.ts';
 
 export const UPSTREAM_STALL_TIMEOUT_MS = 12_000;
 export const UPSTREAM_STALL_VOICED_MS = 10_000;
@@ -112,7 +112,7 @@ export class ResponseStallDetector {
     if (nowMs - this.#unanswered.sentAt < UPSTREAM_STALL_TIMEOUT_MS) this.#patience = this.#sentencePatience;
   }
 
-  sent({ pcm, audioClass, replay, isVoice, isMusic, sentAtMs }: OutgoingChunk, nowMs: number): void {
+  sent({ pcm, audioClass, replay, isVoice, isMusic, sentAtMs }: JudgedChunk, nowMs: number): void {
     if (!isVoice) return;
     const chunkMs = (1000 * pcm.length) / MICROPHONE_SAMPLE_RATE;
     if (audioClass === 'speech') {

@@ -319,7 +319,7 @@ export class QwenSentences {
     this.#confirmSettled();
     const reachMs = this.#reach.endOf(unitId);
     // Each confirmation also lowers the loudness that the upload has learnt for the seller.
-    if (reachMs > 0) this.#parts.upload.confirm(reachMs);
+    if (reachMs > 0) this.#parts.hearing.confirm(reachMs);
   }
 
   /**
@@ -338,7 +338,7 @@ export class QwenSentences {
 
   #confirmSettled(): void {
     this.#confirmedMs = this.#parts.link.lifecycle.speech.settledMs;
-    this.#parts.upload.confirm(this.#confirmedMs);
+    this.#parts.hearing.confirm(this.#confirmedMs);
   }
 
   /** Where a sentence has ended can come out only later. */

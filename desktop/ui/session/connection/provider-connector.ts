@@ -116,12 +116,12 @@ export class ProviderConnector {
   }
 
   #listen(own: TranslationSocket, handshake: ConnectionHandshake): void {
-    const { gate, hearing, link, onConnectionFault } = this.#parts;
+    const { gate, hearing, link, onConnectionFault, router } = this.#parts;
     const isActive = () => link.socket === own && link.accepts(own.generation);
     own.socket.addEventListener('open', () => handshake.sendSessionUpdate());
     own.socket.addEventListener('message', ({ data }) => {
       if (gate.stopping || typeof data !== 'string') return;
-      if (isActive()) void this.#deliver(data, own.generation);
+      if (isActive()) router.handleProviderMessage(data, own.generation);
       else handshake.receive(data);
     });
     own.socket.addEventListener('error', () => {
@@ -133,24 +133,6 @@ export class ProviderConnector {
       hearing.noteEnd();
       onConnectionFault();
     });
-  }
-
-  async #deliver(text: string, generation: number): Promise<void> {
-    const { ending, hearing, link, onConnectionFault, router } = this.#parts;
-    hearing.noteMessage();
-    const event = router.handleProviderMessage(text, generation);
-    if (event?.kind !== 'session_finished') return;
-    if (hearing.decision) {
-      await hearing.decision;
-      if (!link.accepts(generation)) return;
-    }
-    const { drain } = ending;
-    // It has ended the session of its own accord, hears nothing more, and may leave the socket open.
-    if (!drain?.finishSent) onConnectionFault();
-    else if (!hearing.owesTranslation) drain.providerFinished(generation);
-    else if (drain.askedAnew) drain.leaveUntranslated();
-    // Another connection may translate it.
-    else onConnectionFault();
   }
 
   #recordClose({ generation }: TranslationSocket, { code, wasClean, reason }: SocketClose): void {

@@ -81,6 +81,10 @@ export class ProviderHearing {
   readonly #permit: RenewalPermit;
   /** What is known of the present connection. */
   #connection = newConnection();
+  /**
+   * Ends when it is clear whether the connection is given up for what it has left out. Until then, nothing that comes on it may
+   * count: a confirmation would let go of that speech.
+   */
   #decision: Promise<void> | null = null;
   #lastMessageAtMs = -Infinity;
   #unjudgedSentAtMs = -Infinity;
@@ -104,14 +108,6 @@ export class ProviderHearing {
     const { ctx, link } = this.#parts;
     const mayBeSuspect = (link.lifecycle.sessionAge(ctx.now()) ?? 0) < SUSPECT_ANSWER_MS;
     return !this.#signOfLife.isAwaited && !(mayBeSuspect && this.#refused.holdsBackNext);
-  }
-
-  /**
-   * Ends when it is clear whether the connection is given up for what it has left out. Until then, nothing that comes on it may
-   * count: a confirmation would let go of that speech.
-   */
-  get decision(): Promise<void> | null {
-    return this.#decision;
   }
 
   /** For how long the provider has sent nothing at all. */
@@ -184,27 +180,11 @@ export class ProviderHearing {
     this.#stopped.forget();
   }
 
-  noteMessage(): void {
-    this.#lastMessageAtMs = this.#parts.ctx.now();
-    this.#stall.message(this.#lastMessageAtMs);
-  }
-
   /** Calls `goOn` if the event counts: at once, or as soon as it is clear that its connection is kept. */
   take(event: NormalizedProviderEvent, generation: number, goOn: () => void): void {
-    if (!this.#parts.link.accepts(generation)) return;
-    const reachedMs = this.#reachedMs(event);
-    this.delay.noteHeard(event.endTimeMs ?? event.startTimeMs ?? 0);
-    if (!this.#decision) {
-      // It was asked in the middle of a voice, the rest of which comes first. A new connection would repeat that sentence.
-      const isRest = this.#stall.isSpeaking && event.kind !== 'session_finished';
-      if (this.#signOfLife.isAwaited && event.kind !== 'ignored' && !isRest) return this.#renew(reachedMs);
-      if (reachedMs !== undefined) this.#noteReached(reachedMs);
-      if (!this.#decision) this.#noteText(event);
-    }
-    if (this.#decision) return void this.#decision.then(() => this.take(event, generation, goOn));
-    if (isOneOf(event.kind, ANSWERS)) this.#noteAnswer(event.endTimeMs);
-    if (isAudioEvent(event)) this.#noteVoice(event.kind === 'audio_done');
-    goOn();
+    this.#lastMessageAtMs = this.#parts.ctx.now();
+    this.#stall.message(this.#lastMessageAtMs);
+    this.#judge(event, generation, goOn);
   }
 
   /** What was said on the present connection until then has reached the audience, and need not be sent again. */
@@ -286,6 +266,23 @@ export class ProviderHearing {
 
   get #speech(): SpeechTimeline {
     return this.#parts.link.lifecycle.speech;
+  }
+
+  #judge(event: NormalizedProviderEvent, generation: number, goOn: () => void): void {
+    if (!this.#parts.link.accepts(generation)) return;
+    const reachedMs = this.#reachedMs(event);
+    this.delay.noteHeard(event.endTimeMs ?? event.startTimeMs ?? 0);
+    if (!this.#decision) {
+      // It was asked in the middle of a voice, the rest of which comes first. A new connection would repeat that sentence.
+      const isRest = this.#stall.isSpeaking && event.kind !== 'session_finished';
+      if (this.#signOfLife.isAwaited && event.kind !== 'ignored' && !isRest) return this.#renew(reachedMs);
+      if (reachedMs !== undefined) this.#noteReached(reachedMs);
+      if (!this.#decision) this.#noteText(event);
+    }
+    if (this.#decision) return void this.#decision.then(() => this.#judge(event, generation, goOn));
+    if (isOneOf(event.kind, ANSWERS)) this.#noteAnswer(event.endTimeMs);
+    if (isAudioEvent(event)) this.#noteVoice(event.kind === 'audio_done');
+    goOn();
   }
 
   /** The place in the audio up to which the provider has come, when the event says so. */

@@ -105,16 +105,12 @@ export class MessageRouter {
     providerVoice.replaceSpentPlayer();
   }
 
-  /** Returns the message's event, or null when its connection is not the active one. */
-  handleProviderMessage(message: string, generation: number): NormalizedProviderEvent | null {
+  handleProviderMessage(message: string, generation: number): void {
     const { ctx, ending, hearing, link } = this.#parts;
     if (!link.accepts(generation)) {
       const generations = { connectionGeneration: generation, activeGeneration: link.generation };
-      ctx.events.record('media.provider_output_stale_generation_discarded', {
-        ...generations,
-        deferredInternalRelease: false,
-      });
-      return null;
+      const detail = { ...generations, deferredInternalRelease: false };
+      return ctx.events.record('media.provider_output_stale_generation_discarded', detail);
     }
     ctx.window.showMetric('metricEvents', String(++this.#eventCount));
     const frame = decodeFrame(message);
@@ -124,7 +120,6 @@ export class MessageRouter {
       if (event.kind === 'source_final') ending.drain?.sourceFinal();
       this.#accept(event, asRecord(frame));
     });
-    return event;
   }
 
   #accept(event: NormalizedProviderEvent, frame: PlainRecord): void {
@@ -158,10 +153,7 @@ export class MessageRouter {
     if (isOneOf(kind, PROVIDER_RESPONSE_EVIDENCE_KINDS)) link.witness.observeResponse(link.generation, kind);
 
     if (kind === 'error') return this.#reportError(event);
-    if (kind === 'session_finished') {
-      this.#stream.finish();
-      return ctx.events.record('provider.session_finished', { eventCount: this.#eventCount });
-    }
+    if (kind === 'session_finished') return this.#finishSession(link.generation);
     if (!isEmptyTranslationFinal(event)) return this.#stream.accept(event);
     ctx.events.record('provider.empty_translation_final_ignored', {
       rawType: event.rawType,
@@ -169,6 +161,19 @@ export class MessageRouter {
       startTimePresent: typeof frame.start_time === 'number',
       endTimePresent: typeof frame.end_time === 'number',
     });
+  }
+
+  #finishSession(generation: number): void {
+    const { ctx, ending, hearing, onConnectionFault } = this.#parts;
+    this.#stream.finish();
+    ctx.events.record('provider.session_finished', { eventCount: this.#eventCount });
+    const { drain } = ending;
+    // It has ended the session of its own accord, hears nothing more, and may leave the socket open.
+    if (!drain?.finishSent) onConnectionFault();
+    else if (!hearing.owesTranslation) drain.providerFinished(generation);
+    else if (drain.askedAnew) drain.leaveUntranslated();
+    // Another connection may translate it.
+    else onConnectionFault();
   }
 
   #refusedUnitId(event: NormalizedProviderEvent): string | undefined {

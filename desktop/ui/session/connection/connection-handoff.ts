@@ -4,6 +4,7 @@ import { mergeTermPhrases, type PhraseMap } from '../../../src/shared/memory/ter
 import type { AudioClass } from '../../audio/upload/audio-queue.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { elapsedMs } from '../events/rounding.ts';
+import { NOTICES_WITHIN_MS } from '../hearing/assumptions.ts';
 import type { ProviderHearing } from '../hearing/provider-hearing.ts';
 import type { ProviderVoice } from '../output/voices/provider-voice.ts';
 import type { MessageRouter } from '../sentences/message-router.ts';
@@ -13,8 +14,6 @@ import type { ProviderConnector, Replacement } from './provider-connector.ts';
 import type { ProviderLink } from './provider-link.ts';
 
 const CORRECTION_QUIET_MS = 500;
-/** When all is translated and the provider has been silent for so long, that is a pause as well. */
-const PROVIDER_QUIET_MS = 3000;
 /** A provider that has been silent for this long is not going to send what it still owes. */
 const ANSWER_WAIT_MS = 15_000;
 
@@ -95,12 +94,14 @@ export class ConnectionHandoff {
     );
   }
 
-  /** Our detector takes music and the talk of helpers for speech without end. */
+  /**
+   * All is translated, and it has noticed nothing since. Our detector takes music and the talk of helpers for speech without end.
+   */
   get #providerHearsPause(): boolean {
     const { ctx, link, router } = this.#parts;
     const { lifecycle } = link;
     const listenedMs = lifecycle.sessionAge(ctx.now()) ?? 0;
-    return !lifecycle.speech.translationDue && Math.min(listenedMs, router.sinceLastEventMs) >= PROVIDER_QUIET_MS;
+    return !lifecycle.speech.translationDue && Math.min(listenedMs, router.sinceLastEventMs) >= NOTICES_WITHIN_MS;
   }
 
   /** Returns null when the seller may be speaking, else the test whether the pause still lasts. */

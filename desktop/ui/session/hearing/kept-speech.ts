@@ -3,13 +3,12 @@
 import { isSilence, type Entry, type SentAudio } from '../../audio/upload/audio-queue.ts';
 import { IngressAudioBuffer, SOFT_BEGINNING_MS } from '../../audio/upload/ingress-buffer.ts';
 import { SoundLevels } from '../../audio/upload/sound-levels.ts';
+import { NOTICES_WITHIN_MS } from './assumptions.ts';
 
 const SENTENCE_TAIL_CHUNKS = 3;
 /** Less than the shortest pause that ends a sentence. */
 const UNJUDGED_TAIL_CHUNKS = 2;
 const PAUSE_CHUNKS = 3;
-/** A provider may notice speech so late. */
-const UNSURE_END_MS = 3000;
 const BEGINNING_MS = 3000;
 /** No cough lasts so long. */
 const SPEECH_CHUNKS = 6;
@@ -31,7 +30,7 @@ export class KeptSpeech {
     this.buffer = new IngressAudioBuffer(this.#levels, {
       sentenceMs: sentencePauseMs,
       // So it is still clear which of two sentences a provider has left out.
-      longestMs: UNSURE_END_MS + 1000,
+      longestMs: NOTICES_WITHIN_MS + 1000,
     });
   }
 
@@ -159,7 +158,7 @@ export class KeptSpeech {
   }
 
   #heardBefore(untilMs: number): Entry[] {
-    return this.buffer.unconfirmed.filter(({ sentAtMs }) => sentAtMs < untilMs - UNSURE_END_MS);
+    return this.buffer.unconfirmed.filter(({ sentAtMs }) => sentAtMs < untilMs - NOTICES_WITHIN_MS);
   }
 
   #release(untilMs: number): void {

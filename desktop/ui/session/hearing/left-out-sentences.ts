@@ -2,10 +2,9 @@
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
 import { textOfEvent, type NormalizedProviderEvent } from '../provider-events/provider-event.ts';
+import { TRANSLATION_PLACE_ERROR_MS } from './assumptions.ts';
 import { SENTENCES } from './stopped-translation.ts';
 
-/** By so much, the times that a provider gives for a sentence and for its translation may differ. */
-const TIME_ERROR_MS = 1500;
 /** What follows a sentence that was left out is sent again with it. After a longer pause, the next one would wait too long. */
 const LONGEST_PAUSE_MS = 30_000;
 /** Each new connection keeps the next sentence waiting for a second. */
@@ -43,7 +42,7 @@ export class LeftOutSentences {
       this.#dueMs.push(startMs);
     if (!isOneOf(kind, TRANSLATIONS)) return false;
     const isSkipped = this.#dueMs.some(
-      (dueMs) => startMs - dueMs > TIME_ERROR_MS && startMs - dueMs < LONGEST_PAUSE_MS,
+      (dueMs) => startMs - dueMs > TRANSLATION_PLACE_ERROR_MS && startMs - dueMs < LONGEST_PAUSE_MS,
     );
     this.#dueMs = [];
     this.#translatedMs = sentMs;

@@ -16,12 +16,20 @@ import type { ProviderLink } from '../connection/provider-link.ts';
 import { isAudioEvent, type NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
+import {
+  ANSWERS_WITHIN_MS,
+  FINISHES_WITHIN_MS,
+  LATEST_END_MS,
+  NOTICES_WITHIN_MS,
+  PLACE_ERROR_MS,
+  UPSTREAM_STALL_TIMEOUT_MS,
+} from './assumptions.ts';
 import type { KeptSpeech } from './kept-speech.ts';
 import { LeftOutSentences } from './left-out-sentences.ts';
 import { RefusedSpeech } from './refused-speech.ts';
 import { RenewalPermit } from './renewal-permit.ts';
-import { ResponseStallDetector, UPSTREAM_STALL_TIMEOUT_MS } from './response-stall-detector.ts';
-import { FINISH_ANSWER_MS, SignOfLife } from './sign-of-life.ts';
+import { ResponseStallDetector } from './response-stall-detector.ts';
+import { SignOfLife } from './sign-of-life.ts';
 import { SpeechRhythm } from './speech-rhythm.ts';
 import type { SpeechTimeline } from './speech-timeline.ts';
 import { StoppedTranslation } from './stopped-translation.ts';
@@ -29,10 +37,6 @@ import { StoppedTranslation } from './stopped-translation.ts';
 export const CHECK_INTERVAL_MS = 1000;
 /** A provider may hear little faster than people speak. Any longer wait could cost what is said to one that hangs. */
 const LONGEST_HEARING_MS = 15_000;
-/** By so much, the provider's times for the edges of a sentence may be wrong. */
-const SENTENCE_EDGE_MS = 1000;
-/** A provider's sentence may have gone on for so long after the end that it reports. */
-const LATEST_END_MS = 3000;
 /** In PCM16 units. Louder music may hide the seller's voice. */
 const LOUD_MUSIC = 1000;
 /**
@@ -40,10 +44,6 @@ const LOUD_MUSIC = 1000;
  * minutes, so it can still be sent again.
  */
 const HIDDEN_SPEECH_WAIT_MS = 90_000;
-/** By then the provider has noticed whatever speech there was in the audio. */
-const SILENCE_KEPT_MS = 30_000;
-/** By then a provider has reported the speech that it hears. */
-const PROVIDER_REACTION_MS = 3000;
 /** How long a suspect sentence is alone on a new connection. */
 const SUSPECT_ANSWER_MS = 5000;
 /** Events that come only at the end of some speech. */
@@ -136,7 +136,7 @@ export class ProviderHearing {
   /** Audio waits, or may hold speech that we could not detect and the provider has not reported yet. */
   get mayHoldUnheardSpeech(): boolean {
     const { ctx, kept } = this.#parts;
-    return kept.buffer.pending.length > 0 || ctx.now() - this.#unjudgedSentAtMs < PROVIDER_REACTION_MS;
+    return kept.buffer.pending.length > 0 || ctx.now() - this.#unjudgedSentAtMs < NOTICES_WITHIN_MS;
   }
 
   /** Some speech on the present connection has been brought to its end. */
@@ -305,7 +305,7 @@ export class ProviderHearing {
   #learnRoom(startMs: number): void {
     const { noticedUntilMs } = this.#connection;
     if (noticedUntilMs === null || startMs < noticedUntilMs) return;
-    this.#parts.kept.passOver(noticedUntilMs + SENTENCE_EDGE_MS, startMs - SENTENCE_EDGE_MS);
+    this.#parts.kept.passOver(noticedUntilMs + PLACE_ERROR_MS, startMs - PLACE_ERROR_MS);
     this.#connection.noticedUntilMs = null;
   }
 
@@ -368,7 +368,7 @@ export class ProviderHearing {
 
   get #mayHang(): boolean {
     const nowMs = this.#parts.ctx.now();
-    return this.#stall.stalled(nowMs, FINISH_ANSWER_MS) || this.#stall.brokeOff(nowMs, FINISH_ANSWER_MS);
+    return this.#stall.stalled(nowMs, FINISHES_WITHIN_MS) || this.#stall.brokeOff(nowMs, FINISHES_WITHIN_MS);
   }
 
   #askForSignOfLife(): void {
@@ -410,8 +410,8 @@ export class ProviderHearing {
   /** Otherwise a pause of two minutes would all be sent again after a reconnect, ahead of the next sentence. */
   #forgetSilence(): void {
     const { sentMarks } = this.#connection;
-    if (sentMarks.length * CHECK_INTERVAL_MS <= SILENCE_KEPT_MS) return;
-    const withoutAnswer = this.sinceLastMessageMs > SILENCE_KEPT_MS;
+    if (sentMarks.length * CHECK_INTERVAL_MS <= ANSWERS_WITHIN_MS) return;
+    const withoutAnswer = this.sinceLastMessageMs > ANSWERS_WITHIN_MS;
     this.#parts.kept.forgetSilence(Math.min(sentMarks.shift()!, this.#speech.owedFromMs), withoutAnswer);
   }
 }

@@ -1,12 +1,11 @@
 // Notices a provider that has stopped answering although its connection is open.
 import { MICROPHONE_SAMPLE_RATE } from '../../audio/pcm16.ts';
 import { QUEUE_CAPACITY_MS } from '../../audio/upload/audio-queue.ts';
+import { ANSWERS_WITHIN_MS, NOTICES_WITHIN_MS, UPSTREAM_STALL_TIMEOUT_MS } from './assumptions.ts';
 import type { JudgedChunk } from './kept-speech.ts';
 
-export const UPSTREAM_STALL_TIMEOUT_MS = 12_000;
-export const UPSTREAM_STALL_VOICED_MS = 10_000;
-export const UPSTREAM_STALL_RECENT_VOICE_MS = 1000;
-const RARE_SPEECH_TIMEOUT_MS = 30_000;
+const UPSTREAM_STALL_VOICED_MS = 10_000;
+const UPSTREAM_STALL_RECENT_VOICE_MS = 1000;
 /** After that a reconnect would be too late for the oldest speech, which is kept for two minutes. */
 export const LONGEST_TIMEOUT_MS = 96_000;
 /** A seller who pauses for longer is no longer talking. */
@@ -14,8 +13,6 @@ const LONGEST_BREATH_MS = 3000;
 /** A cough is shorter. */
 const SHORTEST_SPEECH_MS = 200;
 const SHORTEST_HANG_MS = 6000;
-/** How much later than we a provider may hear a sentence begin. */
-const LATEST_BEGINNING_MS = 3000;
 /** All that is kept for another connection, in chunks of 100 ms. */
 const REMEMBERED_CHUNKS = QUEUE_CAPACITY_MS / 100;
 
@@ -99,7 +96,7 @@ export class ResponseStallDetector {
   notices(startMs: number, nowMs: number): boolean {
     // One chunk alone is a click.
     const [fromMs = Infinity] = this.#unheardMs;
-    const passesOver = this.#unheardMs.length > 1 && startMs - fromMs >= LATEST_BEGINNING_MS;
+    const passesOver = this.#unheardMs.length > 1 && startMs - fromMs >= NOTICES_WITHIN_MS;
     const hasHung = passesOver && this.#hungUntilMs !== null;
     if (!passesOver && nowMs - this.#unanswered.sentAt < UPSTREAM_STALL_TIMEOUT_MS) this.#patience = 1;
     if (hasHung || startMs >= (this.#hungUntilMs ?? 0)) this.#hungUntilMs = null;
@@ -153,7 +150,7 @@ export class ResponseStallDetector {
       this.#voicedMs >= UPSTREAM_STALL_VOICED_MS && nowMs - this.#lastVoicedAt <= UPSTREAM_STALL_RECENT_VOICE_MS;
     const { durationMs, sentAt, clearMs, clearSentAt } = this.#unanswered;
     const hasWaited =
-      (clearMs >= SHORTEST_SPEECH_MS && isOver(clearSentAt - leadMs, RARE_SPEECH_TIMEOUT_MS)) ||
+      (clearMs >= SHORTEST_SPEECH_MS && isOver(clearSentAt - leadMs, ANSWERS_WITHIN_MS)) ||
       (durationMs >= SHORTEST_SPEECH_MS && isOver(sentAt - leadMs, LONGEST_TIMEOUT_MS));
     return (isTalking || hasWaited) && isOver(this.#lastMessageAt, UPSTREAM_STALL_TIMEOUT_MS);
   }

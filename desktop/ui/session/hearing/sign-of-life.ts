@@ -1,14 +1,10 @@
 // The question whether a silent provider hangs, or has nothing to say: it is told to finish, which only one that hangs does not
 // answer.
-
-/** A provider that has not answered the finish by then hangs. */
-export const FINISH_ANSWER_MS = 3000;
-/** Or it is only busy, and each new connection would be given up as well: so after the first, they get this long. */
-const BUSY_FINISH_ANSWER_MS = 8000;
+import { BUSY_FINISHES_WITHIN_MS, FINISHES_WITHIN_MS } from './assumptions.ts';
 
 export class SignOfLife {
   #askedAtMs: number | null = null;
-  #patienceMs = FINISH_ANSWER_MS;
+  #patienceMs = FINISHES_WITHIN_MS;
 
   get isAwaited(): boolean {
     return this.#askedAtMs !== null;
@@ -24,9 +20,9 @@ export class SignOfLife {
     return this.#askedAtMs !== null && nowMs - this.#askedAtMs >= this.#patienceMs;
   }
 
-  /** The connection is given up for it. */
+  /** The connection is given up for it. It may only have been busy, and then the next ones are as well. */
   noteHang(): void {
-    this.#patienceMs = BUSY_FINISH_ANSWER_MS;
+    this.#patienceMs = BUSY_FINISHES_WITHIN_MS;
   }
 
   /** A new connection has not been asked. */

@@ -2,13 +2,12 @@
 // Positions are milliseconds of audio sent on the connection, as the provider counts them too.
 import { BoundedMap } from '../../../src/shared/bounded.ts';
 import type { AudioClass } from '../../audio/upload/audio-queue.ts';
+import { SLOWEST_HEARING } from './assumptions.ts';
 
 /** More than are said in the two minutes that a lost connection may leave to be translated at once. */
 const REMEMBERED_UNITS = 256;
 
 const PACE_TOLERANCE_MS = 1000;
-/** A provider hears at least so much faster than people speak, or it would never catch up. */
-const SLOWEST_HEARING = 1.2;
 
 interface Burst {
   readonly startMs: number;

@@ -1,10 +1,9 @@
 // Notices a provider that goes on writing down what is said, and translates none of it.
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { textOfEvent, textSideOf, type NormalizedProviderEvent } from '../provider-events/provider-event.ts';
+import { ANSWERS_WITHIN_MS } from './assumptions.ts';
 import { LONGEST_TIMEOUT_MS } from './response-stall-detector.ts';
 
-/** A busy provider answers up to 20 seconds late. */
-const TIMEOUT_MS = 30_000;
 /** What needs a translation: no "嗯", and no song in the language that the audience speaks. */
 export const SENTENCES: Record<Settings['sourceLanguage'], RegExp> = {
   zh: /(?:(?![嗯啊呃哦哈])\p{Script=Han}\P{Script=Han}*){4}/u,
@@ -64,7 +63,7 @@ export class StoppedTranslation {
   isOverdue(nowMs: number, knowsVoice: boolean): boolean {
     if (!knowsVoice && this.#givenUp > 0) return false;
     const [, secondAtMs = Infinity] = this.#waiting.values();
-    return nowMs - secondAtMs >= Math.min(TIMEOUT_MS * 2 ** this.#givenUp, LONGEST_TIMEOUT_MS);
+    return nowMs - secondAtMs >= Math.min(ANSWERS_WITHIN_MS * 2 ** this.#givenUp, LONGEST_TIMEOUT_MS);
   }
 
   /**

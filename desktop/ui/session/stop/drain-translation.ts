@@ -2,8 +2,8 @@
 import type { AudioUpload } from '../connection/audio-upload.ts';
 import type { ConnectionRecovery } from '../connection/connection-recovery.ts';
 import type { ProviderLink } from '../connection/provider-link.ts';
+import { UPSTREAM_STALL_TIMEOUT_MS } from '../hearing/assumptions.ts';
 import type { ProviderHearing } from '../hearing/provider-hearing.ts';
-import { UPSTREAM_STALL_TIMEOUT_MS } from '../hearing/response-stall-detector.ts';
 import type { OutputGate } from '../output/output-gate.ts';
 import type { SubtitleOutput } from '../output/subtitle-output.ts';
 import type { ProviderVoice } from '../output/voices/provider-voice.ts';

@@ -2,13 +2,12 @@
 // reaches, as far as we can tell by our own ear.
 import { BoundedMap } from '../../../../src/shared/bounded.ts';
 import type { SentAudio } from '../../../audio/upload/audio-queue.ts';
+import { LATEST_TRANSLATION_MS } from '../../hearing/assumptions.ts';
 import type { StreamNeighbours } from '../stream-neighbours.ts';
 import { QWEN_REMEMBERED_UNITS } from './qwen-native-units.ts';
 
 /** Nobody speaks for so long without a breath. */
 const QUIET_WITHIN_MS = 5000;
-/** One translation may hold several sentences. But what was said so long ago has been translated by now. */
-const LATEST_TRANSLATION_MS = 10_000;
 
 type Neighbours = Pick<StreamNeighbours, 'ctx' | 'kept' | 'link'>;
 

@@ -2,7 +2,8 @@
 // whether to go on, to wait, or to give some speech up; and the provider is asked for a sign of life, or gets a new connection.
 //
 // - How long a provider may be silent, and all else that we assume of it, stands in `assumptions.ts`.
-// - One that is silent on speech is noticed by `response-stall-detector.ts`, and asked whether it hangs (`sign-of-life.ts`).
+// - One that is silent on speech is noticed by `response-stall-detector.ts`. It is told to finish, which only one that hangs does
+//   not answer.
 // - One that writes down what is said and translates none of it is noticed by `stopped-translation.ts`; one that leaves out a few
 //   sentences, by `left-out-sentences.ts`.
 // - A sentence that it refuses is given up by `refused-speech.ts`.
@@ -18,6 +19,7 @@ import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
 import {
   ANSWERS_WITHIN_MS,
+  BUSY_FINISHES_WITHIN_MS,
   FINISHES_WITHIN_MS,
   LATEST_END_MS,
   NOTICES_WITHIN_MS,
@@ -29,7 +31,6 @@ import { LeftOutSentences } from './left-out-sentences.ts';
 import { RefusedSpeech } from './refused-speech.ts';
 import { RenewalPermit } from './renewal-permit.ts';
 import { ResponseStallDetector } from './response-stall-detector.ts';
-import { SignOfLife } from './sign-of-life.ts';
 import { SpeechRhythm } from './speech-rhythm.ts';
 import type { SpeechTimeline } from './speech-timeline.ts';
 import { StoppedTranslation } from './stopped-translation.ts';
@@ -61,6 +62,8 @@ interface Neighbours {
 }
 
 const newConnection = () => ({
+  /** When the provider was told to finish, and had time to hear what it got before. One that hangs does not answer even that. */
+  askedAtMs: null as number | null,
   /** Some speech has been brought to its end. */
   translated: false,
   /** Where the last speech that the provider has noticed has ended; null while nobody knows. */
@@ -73,7 +76,6 @@ export class ProviderHearing {
   readonly delay: AudienceDelay;
   readonly #parts: Neighbours;
   readonly #stall = new ResponseStallDetector();
-  readonly #signOfLife = new SignOfLife();
   readonly #rhythm = new SpeechRhythm();
   readonly #stopped: StoppedTranslation;
   readonly #leftOut: LeftOutSentences;
@@ -87,6 +89,7 @@ export class ProviderHearing {
    */
   #decision: Promise<void> | null = null;
   #lastMessageAtMs = -Infinity;
+  #finishAnswerMs = FINISHES_WITHIN_MS;
   #unjudgedSentAtMs = -Infinity;
   /** The provider translates a voice that our detector does not hear. */
   #missesSpeech = false;
@@ -107,7 +110,7 @@ export class ProviderHearing {
   get takesAudio(): boolean {
     const { ctx, link } = this.#parts;
     const mayBeSuspect = (link.lifecycle.sessionAge(ctx.now()) ?? 0) < SUSPECT_ANSWER_MS;
-    return !this.#signOfLife.isAwaited && !(mayBeSuspect && this.#refused.holdsBackNext);
+    return !this.#awaitsSignOfLife && !(mayBeSuspect && this.#refused.holdsBackNext);
   }
 
   /** For how long the provider has sent nothing at all. */
@@ -156,7 +159,6 @@ export class ProviderHearing {
 
   noteConnected(generation: number): void {
     this.#stall.connected(this.#parts.ctx.now());
-    this.#signOfLife.forget();
     this.#stopped.forget();
     this.#leftOut.forget();
     this.#connection = newConnection();
@@ -252,8 +254,10 @@ export class ProviderHearing {
 
   /** Gives up a provider that has left the question unanswered. */
   checkSignOfLife(): void {
-    if (!this.#signOfLife.isOverdue(this.#parts.ctx.now())) return;
-    this.#signOfLife.noteHang();
+    const { askedAtMs } = this.#connection;
+    if (askedAtMs === null || this.#parts.ctx.now() - askedAtMs < this.#finishAnswerMs) return;
+    // It may only have been busy, and each new connection would be given up as well.
+    this.#finishAnswerMs = BUSY_FINISHES_WITHIN_MS;
     this.#stall.noteHang();
     this.#reconnect();
   }
@@ -262,6 +266,11 @@ export class ProviderHearing {
   giveUpConnection(): void {
     this.#stall.noteStall();
     this.#reconnect();
+  }
+
+  /** The provider has yet to show that it does not hang. */
+  get #awaitsSignOfLife(): boolean {
+    return this.#connection.askedAtMs !== null;
   }
 
   get #speech(): SpeechTimeline {
@@ -275,7 +284,7 @@ export class ProviderHearing {
     if (!this.#decision) {
       // It was asked in the middle of a voice, the rest of which comes first. A new connection would repeat that sentence.
       const isRest = this.#stall.isSpeaking && event.kind !== 'session_finished';
-      if (this.#signOfLife.isAwaited && event.kind !== 'ignored' && !isRest) return this.#renew(reachedMs);
+      if (this.#awaitsSignOfLife && event.kind !== 'ignored' && !isRest) return this.#renew(reachedMs);
       if (reachedMs !== undefined) this.#noteReached(reachedMs);
       if (!this.#decision) this.#noteText(event);
     }
@@ -334,7 +343,7 @@ export class ProviderHearing {
   /** The provider's own voice goes on, or has come to the end of a sentence. */
   #noteVoice(isOver: boolean): void {
     this.#stall.spoke(isOver);
-    if (this.#signOfLife.isAwaited) this.#signOfLife.awaitFrom(this.#parts.ctx.now());
+    if (this.#awaitsSignOfLife) this.#connection.askedAtMs = this.#parts.ctx.now();
   }
 
   #letGoOf(untilMs: number): void {
@@ -352,14 +361,14 @@ export class ProviderHearing {
 
   #checkConnection(): void {
     const { ctx, ending, kept } = this.#parts;
-    if (this.#signOfLife.isAwaited) return this.checkSignOfLife();
+    if (this.#awaitsSignOfLife) return this.checkSignOfLife();
     if (!this.#permit.isPossible || this.#permit.serviceIsInTrouble) return;
     if (this.#stopped.isOverdue(ctx.now(), kept.knowsVoice)) {
       // Asked whether it hangs, it would say no.
       if (!this.#decision) this.#decide(() => this.#renewUntranslating());
     } else if (this.#mayHang)
       void this.#permit.whenGranted(() => {
-        if (this.#signOfLife.isAwaited || ending.begun || !this.#mayHang) return;
+        if (this.#awaitsSignOfLife || ending.begun || !this.#mayHang) return;
         // The seller may be silent, and a song is playing.
         this.#stall.noteStall();
         this.#askForSignOfLife();
@@ -377,7 +386,7 @@ export class ProviderHearing {
     const again = kept.buffer.unconfirmed.filter(({ passedOver, replay }) => passedOver && replay);
     const againMs = again.reduce((bytes, { pcm }) => bytes + pcm.byteLength, 0) / MICROPHONE_BYTES_PER_MS;
     const unheardMs = Math.min(againMs, this.#speech.unheardMs(ctx.now()));
-    this.#signOfLife.awaitFrom(ctx.now() + Math.min(unheardMs, LONGEST_HEARING_MS));
+    this.#connection.askedAtMs = ctx.now() + Math.min(unheardMs, LONGEST_HEARING_MS);
     link.socket?.send({ type: 'session.finish' });
   }
 

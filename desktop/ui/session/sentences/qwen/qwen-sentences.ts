@@ -411,7 +411,7 @@ export class QwenSentences {
     subtitles.showNativeSource(unitId, source);
     // After an outage many sentences come at once, and the captions would pass faster than anyone can read.
     const structuralKey = qwenCueKey(link.generation, unitId);
-    subtitles.queueTtsSubtitleFallback([{ text, sourceText: source, structuralKey }], 'caption');
+    subtitles.queueSubtitles([{ text, sourceText: source, structuralKey }], 'caption');
   }
 
   #showSpokenPair({ sourceProviderUnitId, translationProviderUnitId, sourceText, translatedText }: SentencePair): void {

@@ -1,4 +1,5 @@
-// How far the audience is behind the seller: what waits to be played, and what is late although nothing does. For display only.
+// How far the audience is behind the seller: what waits to be played, and what is late although nothing does. For
+// display only.
 import type { ProviderLink } from './connection/provider-link.ts';
 import type { KeptSpeech } from './hearing/kept-speech.ts';
 import type { SessionContext } from './session-context.ts';
@@ -35,7 +36,7 @@ interface Neighbours {
 /** Knows whether the audience waits for a translation that has not come yet. */
 export class AudienceDelay {
   readonly #parts: Neighbours;
-  /** What was said before this connection has kept the audience waiting ever since, even if only for what came behind that. */
+  /** What was said before this connection still keeps the audience waiting, even if only for what came behind it. */
   #isBehind = false;
   /** How far the provider has come, and how late that was; 0 for a few seconds. */
   #heard = { untilMs: 0, lateMs: 0 };

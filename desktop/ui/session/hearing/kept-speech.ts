@@ -1,5 +1,5 @@
-// What may have been said in the audio that is kept, and what of it can be let go of: told by how loud it is, and by what the
-// provider has translated and passed over.
+// What may have been said in the audio that is kept, and what of it can be let go of: told by how loud it is, and by
+// what the provider has translated and passed over.
 import { isSilence, type Entry, type SentAudio } from '../../audio/upload/audio-queue.ts';
 import { IngressAudioBuffer, SOFT_BEGINNING_MS } from '../../audio/upload/ingress-buffer.ts';
 import { SoundLevels } from '../../audio/upload/sound-levels.ts';
@@ -80,7 +80,7 @@ export class KeptSpeech {
     return { ...chunk, isVoice: this.isVoice(chunk), isMusic: this.#levels.isMusic(chunk) };
   }
 
-  /** Whether the seller may have said what begins there: a song in the room is quieter than what was translated so far. */
+  /** The seller may have said what begins there: a song in the room is quieter than what was translated so far. */
   isSellerAt(sentAtMs: number): boolean {
     const isBeginning = (entry: Entry) => entry.sentAtMs >= sentAtMs && entry.sentAtMs < sentAtMs + BEGINNING_MS;
     const beginning = this.buffer.unconfirmed.filter(isBeginning);
@@ -103,8 +103,8 @@ export class KeptSpeech {
   }
 
   /**
-   * What was sent before `untilMs`, counted in the audio of that connection, has been translated, and is let go of. Ignores
-   * a confirmation from any connection but the active one.
+   * What was sent before `untilMs`, counted in the audio of that connection, has been translated, and is let go of.
+   * Ignores a confirmation from any connection but the active one.
    */
   acknowledge(generation: number, untilMs = Infinity): boolean {
     if (generation === 0 || generation !== this.buffer.generation) return false;
@@ -113,15 +113,15 @@ export class KeptSpeech {
     return true;
   }
 
-  /** Between these places of the connection the provider has noticed no speech, although it has before and after them. */
+  /** The provider has noticed no speech between these places, although it has before and after them. */
   passOver(fromMs: number, untilMs: number): void {
     const isBetween = ({ sentAtMs }: Entry) => sentAtMs >= fromMs && sentAtMs < untilMs;
     this.#levels.learnRoom(this.buffer.unconfirmed.filter(isBetween));
   }
 
   /**
-   * Lets go of the silence at the beginning of what was sent before `untilMs`: no translation will ever name it. The same
-   * goes for music and other sounds of the room when the provider has heard them `withoutAnswer`.
+   * Lets go of the silence at the beginning of what was sent before `untilMs`: no translation will ever name it. The
+   * same goes for music and other sounds of the room when the provider has heard them `withoutAnswer`.
    */
   forgetSilence(untilMs: number, withoutAnswer = false): void {
     const [oldestSpeech] = this.#speechIn(this.buffer.unconfirmed);
@@ -132,8 +132,8 @@ export class KeptSpeech {
   }
 
   /**
-   * The provider has heard all that was sent before `untilMs`, and found no speech. It may have hung for a while, though. So
-   * what is louder than the music so far is kept, and sent to one more connection.
+   * The provider has heard all that was sent before `untilMs`, and found no speech. It may have hung for a while,
+   * though. So what is louder than the music so far is kept, and sent to one more connection.
    */
   forgetUnanswered(untilMs: number): void {
     const heard = this.#heardBefore(untilMs);

@@ -1,11 +1,12 @@
-// Notices a provider that has left out a few sentences: it wrote them down, and goes on with the translation of a later one.
+// Notices a provider that has left out a few sentences: it wrote them down, and goes on with the translation of a later
+// one.
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
 import { textOfEvent, type NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 import { TRANSLATION_PLACE_ERROR_MS } from './assumptions.ts';
 import { SENTENCES } from './stopped-translation.ts';
 
-/** What follows a sentence that was left out is sent again with it. After a longer pause, the next one would wait too long. */
+/** What follows such a sentence is sent again with it. After a longer pause, the next one would wait too long. */
 const LONGEST_PAUSE_MS = 30_000;
 /** Each new connection keeps the next sentence waiting for a second. */
 const NEXT_QUESTION_MS = 60_000;
@@ -33,8 +34,8 @@ export class LeftOutSentences {
   }
 
   /**
-   * Takes an event that belongs to the sentence at `startMs`, after `sentMs` of audio. Returns true when another connection is
-   * worth asking for what was left out before it.
+   * Takes an event that belongs to the sentence at `startMs`, after `sentMs` of audio. Returns true when another
+   * connection is worth asking for what was left out before it.
    */
   take(event: NormalizedProviderEvent, startMs: number, sentMs: number, nowMs: number): boolean {
     const { kind } = event;

@@ -1,13 +1,15 @@
-// Does the provider hear us? The session tells this front what it sends, what comes back, and how each connection ends. It learns
-// whether to go on, to wait, or to give some speech up; and the provider is asked for a sign of life, or gets a new connection.
+// Does the provider hear us? The session tells this front what it sends, what comes back, and how each connection ends.
+// It learns whether to go on, to wait, or to give some speech up; and the provider is asked for a sign of life, or gets
+// a new connection.
 //
 // - How long a provider may be silent, and all else that we assume of it, stands in `assumptions.ts`.
-// - One that is silent on speech is noticed by `response-stall-detector.ts`. It is told to finish, which only one that hangs does
-//   not answer.
-// - One that writes down what is said and translates none of it is noticed by `stopped-translation.ts`; one that leaves out a few
-//   sentences, by `left-out-sentences.ts`.
+// - One that is silent on speech is noticed by `response-stall-detector.ts`. It is told to finish, which only one that
+//   hangs does not answer.
+// - One that writes down what is said and translates none of it is noticed by `stopped-translation.ts`; one that leaves
+//   out a few sentences, by `left-out-sentences.ts`.
 // - A sentence that it refuses is given up by `refused-speech.ts`.
-// - When the connection dies, `kept-speech.ts` still has all that has not reached the audience, and the next one gets it.
+// - When the connection dies, `kept-speech.ts` still has all that has not reached the audience, and the next one gets
+//   it.
 import { isOneOf } from '../../../src/shared/values.ts';
 import { MICROPHONE_BYTES_PER_MS } from '../../audio/pcm16.ts';
 import type { Entry } from '../../audio/upload/audio-queue.ts';
@@ -62,7 +64,7 @@ interface Neighbours {
 }
 
 const newConnection = () => ({
-  /** When the provider was told to finish, and had time to hear what it got before. One that hangs does not answer even that. */
+  /** When the provider was told to finish, and had time to hear what it got before. */
   askedAtMs: null as number | null,
   /** Some speech has been brought to its end. */
   translated: false,
@@ -84,8 +86,8 @@ export class ProviderHearing {
   /** What is known of the present connection. */
   #connection = newConnection();
   /**
-   * Ends when it is clear whether the connection is given up for what it has left out. Until then, nothing that comes on it may
-   * count: a confirmation would let go of that speech.
+   * Ends when it is clear whether the connection is given up for what it has left out. Until then, nothing that comes
+   * on it may count: a confirmation would let go of that speech.
    */
   #decision: Promise<void> | null = null;
   #lastMessageAtMs = -Infinity;
@@ -106,7 +108,7 @@ export class ProviderHearing {
     this.#permit = new RenewalPermit({ ...parts, isWorthless });
   }
 
-  /** False while it is asked for a sign of life, and while it has to answer a suspect sentence before it gets the next one. */
+  /** False while it is asked for a sign of life, and while it has to answer a suspect sentence before the next one. */
   get takesAudio(): boolean {
     const { ctx, link } = this.#parts;
     const mayBeSuspect = (link.lifecycle.sessionAge(ctx.now()) ?? 0) < SUSPECT_ANSWER_MS;
@@ -174,7 +176,8 @@ export class ProviderHearing {
     const unansweredMs = Math.min(link.lifecycle.sessionAge(nowMs) ?? 0, this.sinceLastMessageMs);
     const mayHideSpeech = chunk.level >= LOUD_MUSIC && unansweredMs >= HIDDEN_SPEECH_WAIT_MS;
     if (kept.knowsVoice || mayHideSpeech) return this.#stall.sent(chunk, nowMs);
-    // Until a sentence was translated, nobody knows how loud the seller is, and only the rhythm tells speech from music.
+    // Until a sentence was translated, nobody knows how loud the seller is, and only the rhythm tells speech from
+    // music.
     for (const heard of this.#rhythm.take(chunk)) this.#stall.sent(heard, nowMs);
     // What came between its breaks was no speech either.
     if (!this.#rhythm.isMusic) return;
@@ -229,8 +232,8 @@ export class ProviderHearing {
   }
 
   /**
-   * For a connection that is old enough to be replaced. What a provider leaves unanswered may be music, or a soft voice while it
-   * hangs: then it is asked, and gets a new connection after that.
+   * For a connection that is old enough to be replaced. What a provider leaves unanswered may be music, or a soft voice
+   * while it hangs: then it is asked, and gets a new connection after that.
    */
   replaceOrAsk(replace: () => void): void {
     if (this.owesVoice) this.#askForSignOfLife();
@@ -282,7 +285,8 @@ export class ProviderHearing {
     const reachedMs = this.#reachedMs(event);
     this.delay.noteHeard(event.endTimeMs ?? event.startTimeMs ?? 0);
     if (!this.#decision) {
-      // It was asked in the middle of a voice, the rest of which comes first. A new connection would repeat that sentence.
+      // It was asked in the middle of a voice, the rest of which comes first. A new connection would repeat that
+      // sentence.
       const isRest = this.#stall.isSpeaking && event.kind !== 'session_finished';
       if (this.#awaitsSignOfLife && event.kind !== 'ignored' && !isRest) return this.#renew(reachedMs);
       if (reachedMs !== undefined) this.#noteReached(reachedMs);

@@ -1,5 +1,5 @@
-// Finds the speech that the provider cannot process, and gives it up. It would otherwise be sent again for ever, and hold back
-// all others.
+// Finds the speech that the provider cannot process, and gives it up. It would otherwise be sent again for ever, and
+// hold back all others.
 import { BoundedMap } from '../../../src/shared/bounded.ts';
 import { MICROPHONE_BYTES_PER_MS } from '../../audio/pcm16.ts';
 import { isSilence, QUEUE_CAPACITY_MS, type Entry, type SentAudio } from '../../audio/upload/audio-queue.ts';
@@ -9,8 +9,8 @@ import type { KeptSpeech } from './kept-speech.ts';
 /** How many errors that name a sentence speak against it. */
 const NAMED_TIMES = 2;
 /**
- * Any other end of a connection is the provider's own trouble, or the line's, as long as nothing else gets through either.
- * Soon after this time the oldest audio would be dropped anyway, and what was said after it as well.
+ * Any other end of a connection is the provider's own trouble, or the line's, as long as nothing else gets through
+ * either. Soon after this time the oldest audio would be dropped anyway, and what was said after it as well.
  */
 const FRUITLESS_MS = 90_000;
 /** The last of these connections has got the speech alone. */
@@ -47,14 +47,14 @@ export class RefusedSpeech {
   #givenUp = 0;
   /** The last connection that ended was taken to have ended for that. */
   #hasJustGivenUp = false;
-  /** How often the provider has gone on after only so much, as one does that refuses words. Then it will refuse others as well. */
+  /** How often the provider has gone on after only so much, as one does that refuses words and will refuse others. */
   #refusals = 0;
 
   constructor(kept: KeptSpeech) {
     this.#kept = kept;
   }
 
-  /** Several connections have ended with the speech that was sent last, and more comes next: that would get the blame as well. */
+  /** Several connections have ended with the speech that was sent last. What comes next would get the blame as well. */
   get holdsBackNext(): boolean {
     const { pending, unconfirmed } = this.#kept.buffer;
     const [sent, next] = [unconfirmed.at(-1), pending[0]];
@@ -88,7 +88,7 @@ export class RefusedSpeech {
     this.#lastEndMs = -Infinity;
   }
 
-  /** `waitingMs` of audio wait from the speech on, which may be a lot from the beginning when the audience is still behind. */
+  /** `waitingMs` of audio wait from the speech on: a lot from the beginning when the audience is still behind. */
   #outlived(speech: SentAudio, nowMs: number, waitingMs: number): boolean {
     // One that has lasted for so long was sound, even if nobody spoke.
     if (nowMs - this.#lastEndMs >= FRUITLESS_MS) [this.#fruitlessSinceMs, this.#givenUp] = [nowMs, 0];
@@ -106,8 +106,8 @@ export class RefusedSpeech {
   }
 
   /**
-   * Where the seller first paused in what the connection got; infinite when that was nowhere. The beats of music may be as loud
-   * as he is, but not for long. What is as short and stands alone is a word.
+   * Where the seller first paused in what the connection got; infinite when that was nowhere. The beats of music may be
+   * as loud as he is, but not for long. What is as short and stands alone is a word.
    */
   get #firstPauseMs(): number {
     const entries = this.#kept.buffer.unconfirmed;

@@ -1,4 +1,5 @@
-// Whether a connection that may be sound can be given up: the membership service grants each new one of a platform session.
+// Whether a connection that may be sound can be given up: the membership service grants each new one of a platform
+// session.
 import { SingleFlight } from '../../../src/shared/async.ts';
 import type { ProviderLink } from '../connection/provider-link.ts';
 import type { SessionContext } from '../session-context.ts';
@@ -49,7 +50,8 @@ export class RenewalPermit {
     if (answer) return answer.serverReachable === true;
     this.#serviceFailedAtMs = ctx.now();
     const { serverReachable } = await ctx.host.getMembershipStatus();
-    // It answers with an error. That may concern new connections or not, and a provider that hangs must not cost any speech.
+    // It answers with an error. That may concern new connections or not, and a provider that hangs must not cost any
+    // speech.
     return serverReachable === true && isWorthless();
   }
 }

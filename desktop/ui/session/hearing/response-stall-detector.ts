@@ -19,23 +19,23 @@ const REMEMBERED_CHUNKS = QUEUE_CAPACITY_MS / 100;
 const NONE = { durationMs: 0, sentAt: Infinity, clearMs: 0, clearSentAt: Infinity };
 
 /**
- * A provider has stalled when it stays silent while the presenter has been talking for long, and still is, or for half a
- * minute after any speech. What we take for speech may be music, though, on which every new connection is silent as well. So
- * each stall doubles the patience, until some speech is noticed at once. Known music may hide only a soft voice, and has the
- * longest patience from the start.
+ * A provider has stalled when it stays silent while the presenter has been talking for long, and still is, or for half
+ * a minute after any speech. What we take for speech may be music, though, on which every new connection is silent as
+ * well. So each stall doubles the patience, until some speech is noticed at once. Known music may hide only a soft
+ * voice, and has the longest patience from the start.
  */
 export class ResponseStallDetector {
   #patience = 1;
   /**
-   * What is left of it once some speech is noticed by a provider that never says where: it may say nothing before the end of a
-   * long sentence.
+   * What is left of it once some speech is noticed by a provider that never says where: it may say nothing before the
+   * end of a long sentence.
    */
   #sentencePatience = 1;
   /** The connections that were given up one after another because they left something out. They may only be slow. */
   #givenUp = 0;
   /**
-   * It was silent on speech for long, here or on the last connection, and has noticed none since that began after this place in
-   * the sent audio. It may still end an answer in which it hung. Null without such a doubt.
+   * It was silent on speech for long, here or on the last connection, and has noticed none since that began after this
+   * place in the sent audio. It may still end an answer in which it hung. Null without such a doubt.
    */
   #hungUntilMs: number | null = null;
   #lastMessageAt = 0;
@@ -49,8 +49,8 @@ export class ResponseStallDetector {
   /** The provider has begun to speak a sentence, and has not ended it. */
   #speaking = false;
   /**
-   * False once it was given up in the middle of a voice, until it ends one. One that never does would have to repeat the same
-   * sentence for ever.
+   * False once it was given up in the middle of a voice, until it ends one. One that never does would have to repeat
+   * the same sentence for ever.
    */
   #endsVoice = true;
 
@@ -75,8 +75,8 @@ export class ResponseStallDetector {
   }
 
   /**
-   * The provider has come to the end of some speech, which lies before `untilMs`. That it has noticed the beginning is no answer
-   * yet.
+   * The provider has come to the end of some speech, which lies before `untilMs`. That it has noticed the beginning is
+   * no answer yet.
    */
   answered(untilMs = Infinity): void {
     this.#unanswered = NONE;
@@ -90,8 +90,8 @@ export class ResponseStallDetector {
   }
 
   /**
-   * The provider speaks of what was said at `startMs`. Returns false when it has hung for a while, and now leaves out what
-   * was said meanwhile.
+   * The provider speaks of what was said at `startMs`. Returns false when it has hung for a while, and now leaves out
+   * what was said meanwhile.
    */
   notices(startMs: number, nowMs: number): boolean {
     // One chunk alone is a click.
@@ -140,8 +140,8 @@ export class ResponseStallDetector {
   }
 
   /**
-   * It is noticed `leadMs` earlier when the presenter is not talking any more. Who is may be in the middle of a sentence, of
-   * which some providers say nothing before its end.
+   * It is noticed `leadMs` earlier when the presenter is not talking any more. Who is may be in the middle of a
+   * sentence, of which some providers say nothing before its end.
    */
   stalled(nowMs: number, leadMs = 0): boolean {
     const isOver = (sinceMs: number, timeoutMs: number) =>

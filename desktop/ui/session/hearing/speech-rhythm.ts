@@ -1,4 +1,5 @@
-// Tells speech from music while nobody knows yet how loud the seller is: who speaks pauses every few seconds, and a song does not.
+// Tells speech from music while nobody knows yet how loud the seller is: who speaks pauses every few seconds, and a
+// song does not.
 import type { JudgedChunk } from './kept-speech.ts';
 
 const LONGEST_SPEECH_CHUNKS = 80;

@@ -14,8 +14,8 @@ export const SENTENCES: Record<Settings['sourceLanguage'], RegExp> = {
 type SentenceId = string | number;
 
 /**
- * Also a part of one, and one that is broken off. But Volcengine's partial texts reach no audience, and an empty answer may
- * open and close a voice without any sound.
+ * Also a part of one, and one that is broken off. But Volcengine's partial texts reach no audience, and an empty answer
+ * may open and close a voice without any sound.
  */
 function isTranslation(event: NormalizedProviderEvent): boolean {
   if (event.kind === 'audio' || event.kind === 'translation_cancelled') return true;
@@ -67,8 +67,8 @@ export class StoppedTranslation {
   }
 
   /**
-   * Returns false when a provider that has translated nothing for long goes on with a later sentence: it will never translate
-   * those before it.
+   * Returns false when a provider that has translated nothing for long goes on with a later sentence: it will never
+   * translate those before it.
    */
   take(event: NormalizedProviderEvent, nowMs: number): boolean {
     if (event.kind === 'source_final') this.#noteWritten(event, nowMs);

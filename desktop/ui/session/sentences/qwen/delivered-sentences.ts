@@ -1,5 +1,5 @@
-// Which of Qwen's translations the audience has whole. From then on a lost connection cannot take the sentence away, and its audio
-// need not be kept.
+// Which of Qwen's translations the audience has whole. From then on a lost connection cannot take the sentence away,
+// and its audio need not be kept.
 import { BoundedMap } from '../../../../src/shared/bounded.ts';
 import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import type { SourceTranslationRelationMap } from '../pairing/source-translation-relation-map.ts';
@@ -42,8 +42,8 @@ export class DeliveredSentences {
   }
 
   /**
-   * The unit of the speech that was translated; empty when all of that has come. If the translation was broken off before
-   * Qwen linked the two, it is the oldest speech that is owed.
+   * The unit of the speech that was translated; empty when all of that has come. If the translation was broken off
+   * before Qwen linked the two, it is the oldest speech that is owed.
    */
   speechBehind(translationUnitId: string): string {
     if (this.#delivered.get(translationUnitId)) return '';
@@ -111,8 +111,8 @@ export class DeliveredSentences {
   }
 
   /**
-   * Qwen works in order: with a later sentence translated, no other translation of the cancelled one will come. But when
-   * the seller spoke on, that later one may hold both.
+   * Qwen works in order: with a later sentence translated, no other translation of the cancelled one will come. But
+   * when the seller spoke on, that later one may hold both.
    */
   #tellSkipped(translatedSourceUnitId: string): void {
     const { ctx, link } = this.#parts;

@@ -1,5 +1,5 @@
-// Speech that Qwen could not write down. A model of its own does that, and the translation mostly comes all the same. Only
-// where none comes has the sentence been refused.
+// Speech that Qwen could not write down. A model of its own does that, and the translation mostly comes all the same.
+// Only where none comes has the sentence been refused.
 import type { Timer } from '../../../../src/shared/timers.ts';
 import { TRANSLATION_BEGINS_WITHIN_MS } from '../../hearing/assumptions.ts';
 import type { SourceTranslationRelationMap } from '../pairing/source-translation-relation-map.ts';

@@ -1,5 +1,5 @@
-// For a Qwen that does not say where it hears speech, and may send nothing but translations: how far in the audio each of them
-// reaches, as far as we can tell by our own ear.
+// For a Qwen that does not say where it hears speech, and may send nothing but translations: how far in the audio each
+// of them reaches, as far as we can tell by our own ear.
 import { BoundedMap } from '../../../../src/shared/bounded.ts';
 import type { SentAudio } from '../../../audio/upload/audio-queue.ts';
 import { LATEST_TRANSLATION_MS } from '../../hearing/assumptions.ts';
@@ -34,7 +34,7 @@ export class TranslationReach {
     this.#endMs.set(unitId, this.#translatedMs);
   }
 
-  /** How much of the audio needs no connection any more once the audience has that translation; 0 if Qwen tells itself. */
+  /** How much of the audio is no longer needed once the audience has that translation; 0 if Qwen tells itself. */
   endOf(unitId: string): number {
     return this.#parts.link.lifecycle.speech.isLocated ? 0 : (this.#endMs.get(unitId) ?? 0);
   }

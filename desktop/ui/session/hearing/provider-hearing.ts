@@ -2,14 +2,13 @@
 // It learns whether to go on, to wait, or to give some speech up; and the provider is asked for a sign of life, or gets
 // a new connection.
 //
-// - How long a provider may be silent, and all else that we assume of it, stands in `assumptions.ts`.
-// - One that is silent on speech is noticed by `response-stall-detector.ts`. It is told to finish, which only one that
-//   hangs does not answer.
-// - One that writes down what is said and translates none of it is noticed by `stopped-translation.ts`; one that leaves
-//   out a few sentences, by `left-out-sentences.ts`.
-// - A sentence that it refuses is given up by `refused-speech.ts`.
-// - When the connection dies, `kept-speech.ts` still has all that has not reached the audience, and the next one gets
-//   it.
+// - How long a provider may be silent, and all else that we assume of it: `assumptions.ts`.
+// - It is silent on speech: `response-stall-detector.ts` notices that, and may take a song for speech. So the provider is
+//   told to finish, which only one that hangs does not answer. A sound one gets a new session, and nobody hears of it.
+// - It writes down what is said, and does not translate it: `untranslated-sentences.ts`.
+// - It refuses a sentence: `refused-speech.ts` gives that up.
+// - Its connection dies: `kept-speech.ts` holds all that has not reached the audience, and the next one gets it. A dead
+//   line is no question for us: the host pings it (`providers/line-watch.ts`), and it ends in an ordinary close.
 import { isOneOf } from '../../../src/shared/values.ts';
 import { MICROPHONE_BYTES_PER_MS } from '../../audio/pcm16.ts';
 import type { Entry } from '../../audio/upload/audio-queue.ts';
@@ -29,13 +28,12 @@ import {
   UPSTREAM_STALL_TIMEOUT_MS,
 } from './assumptions.ts';
 import type { KeptSpeech } from './kept-speech.ts';
-import { LeftOutSentences } from './left-out-sentences.ts';
 import { RefusedSpeech } from './refused-speech.ts';
 import { RenewalPermit } from './renewal-permit.ts';
 import { ResponseStallDetector } from './response-stall-detector.ts';
 import { SpeechRhythm } from './speech-rhythm.ts';
 import type { SpeechTimeline } from './speech-timeline.ts';
-import { StoppedTranslation } from './stopped-translation.ts';
+import { UntranslatedSentences } from './untranslated-sentences.ts';
 
 export const CHECK_INTERVAL_MS = 1000;
 /** A provider may hear little faster than people speak. Any longer wait could cost what is said to one that hangs. */
@@ -47,8 +45,6 @@ const LOUD_MUSIC = 1000;
  * minutes, so it can still be sent again.
  */
 const HIDDEN_SPEECH_WAIT_MS = 90_000;
-/** How long a suspect sentence is alone on a new connection. */
-const SUSPECT_ANSWER_MS = 5000;
 /** Events that come only at the end of some speech. */
 const ANSWERS = ['speech_stopped', 'source_final', 'translation_final'] as const;
 
@@ -79,8 +75,7 @@ export class ProviderHearing {
   readonly #parts: Neighbours;
   readonly #stall = new ResponseStallDetector();
   readonly #rhythm = new SpeechRhythm();
-  readonly #stopped: StoppedTranslation;
-  readonly #leftOut: LeftOutSentences;
+  readonly #untranslated: UntranslatedSentences;
   readonly #refused: RefusedSpeech;
   readonly #permit: RenewalPermit;
   /** What is known of the present connection. */
@@ -98,21 +93,17 @@ export class ProviderHearing {
   #hasGivenUp = false;
 
   constructor(parts: Neighbours) {
-    const { ctx, kept } = parts;
     this.#parts = parts;
     this.delay = new AudienceDelay(parts);
-    this.#stopped = new StoppedTranslation(ctx.settings);
-    this.#leftOut = new LeftOutSentences(ctx.settings);
-    this.#refused = new RefusedSpeech(kept);
+    this.#untranslated = new UntranslatedSentences(parts);
+    this.#refused = new RefusedSpeech(parts);
     const isWorthless = () => this.sinceLastMessageMs >= HIDDEN_SPEECH_WAIT_MS;
     this.#permit = new RenewalPermit({ ...parts, isWorthless });
   }
 
   /** False while it is asked for a sign of life, and while it has to answer a suspect sentence before the next one. */
   get takesAudio(): boolean {
-    const { ctx, link } = this.#parts;
-    const mayBeSuspect = (link.lifecycle.sessionAge(ctx.now()) ?? 0) < SUSPECT_ANSWER_MS;
-    return !this.#awaitsSignOfLife && !(mayBeSuspect && this.#refused.holdsBackNext);
+    return !this.#awaitsSignOfLife && !this.#refused.holdsBackNext;
   }
 
   /** For how long the provider has sent nothing at all. */
@@ -135,7 +126,7 @@ export class ProviderHearing {
 
   /** The provider has written down what the seller has said, and not translated it. */
   get owesTranslation(): boolean {
-    return this.#stopped.isOwed;
+    return this.#untranslated.areOwed;
   }
 
   /** Audio waits, or may hold speech that we could not detect and the provider has not reported yet. */
@@ -151,7 +142,7 @@ export class ProviderHearing {
 
   /** One connection after another has translated nothing, although the provider writes down what is said. */
   get translatesNothing(): boolean {
-    return this.#stopped.lasts;
+    return this.#untranslated.lasts;
   }
 
   /** What was sent last before the first sentence is music, by its rhythm. */
@@ -161,8 +152,7 @@ export class ProviderHearing {
 
   noteConnected(generation: number): void {
     this.#stall.connected(this.#parts.ctx.now());
-    this.#stopped.forget();
-    this.#leftOut.forget();
+    this.#untranslated.forget();
     this.#connection = newConnection();
     this.#parts.kept.buffer.activate(generation);
     this.delay.noteConnected();
@@ -182,7 +172,7 @@ export class ProviderHearing {
     // What came between its breaks was no speech either.
     if (!this.#rhythm.isMusic) return;
     this.#stall.forgetSpeech();
-    this.#stopped.forget();
+    this.#untranslated.forget();
   }
 
   /** Calls `goOn` if the event counts: at once, or as soon as it is clear that its connection is kept. */
@@ -212,8 +202,7 @@ export class ProviderHearing {
 
   /** The provider has ended the connection, or the line has. */
   noteEnd(): void {
-    const { ctx, ending } = this.#parts;
-    const untilMs = this.#refused.endedAfter(this.#speech.transmittedMs, ctx.now(), ending.drain !== null);
+    const untilMs = this.#refused.noteEnd();
     if (untilMs > 0) this.#giveUpSpeech(untilMs);
   }
 
@@ -290,7 +279,8 @@ export class ProviderHearing {
       const isRest = this.#stall.isSpeaking && event.kind !== 'session_finished';
       if (this.#awaitsSignOfLife && event.kind !== 'ignored' && !isRest) return this.#renew(reachedMs);
       if (reachedMs !== undefined) this.#noteReached(reachedMs);
-      if (!this.#decision) this.#noteText(event);
+      const leavesOut = !this.#decision && this.#untranslated.take(event);
+      if (leavesOut && this.#permit.isPossible) this.#decide(() => this.#renew());
     }
     if (this.#decision) return void this.#decision.then(() => this.#judge(event, generation, goOn));
     if (isOneOf(event.kind, ANSWERS)) this.#noteAnswer(event.endTimeMs);
@@ -322,19 +312,6 @@ export class ProviderHearing {
     this.#connection.noticedUntilMs = null;
   }
 
-  /** The provider may have left out sentences that it has written down. */
-  #noteText(event: NormalizedProviderEvent): void {
-    const { ctx, kept } = this.#parts;
-    const speech = this.#speech;
-    const { kind, sourceProviderUnitId = '', providerUnitId = sourceProviderUnitId } = event;
-    const { startTimeMs = speech.startOf(providerUnitId) } = event;
-    // It may also write down the songs in the room, or a sentence only after its translation.
-    if (kind === 'source_final' && (speech.isSettled(providerUnitId) || !kept.isSellerAt(startTimeMs))) return;
-    const skips = this.#leftOut.take(event, startTimeMs, speech.transmittedMs, ctx.now());
-    const leavesOut = !this.#stopped.take(event, ctx.now()) || skips;
-    if (leavesOut && kept.knowsVoice && this.#permit.isPossible) this.#decide(() => this.#renew());
-  }
-
   /** The speech before `endMs` is over, if the provider says where. */
   #noteAnswer(endMs?: number): void {
     const { ctx } = this.#parts;
@@ -364,19 +341,26 @@ export class ProviderHearing {
   }
 
   #checkConnection(): void {
-    const { ctx, ending, kept } = this.#parts;
+    const { ending } = this.#parts;
     if (this.#awaitsSignOfLife) return this.checkSignOfLife();
     if (!this.#permit.isPossible || this.#permit.serviceIsInTrouble) return;
-    if (this.#stopped.isOverdue(ctx.now(), kept.knowsVoice)) {
-      // Asked whether it hangs, it would say no.
-      if (!this.#decision) this.#decide(() => this.#renewUntranslating());
-    } else if (this.#mayHang)
-      void this.#permit.whenGranted(() => {
-        if (this.#awaitsSignOfLife || ending.begun || !this.#mayHang) return;
-        // The seller may be silent, and a song is playing.
-        this.#stall.noteStall();
-        this.#askForSignOfLife();
-      });
+    // Asked whether it hangs, it would say no.
+    if (this.#untranslated.areOverdue) return this.#renewUntranslating();
+    if (!this.#mayHang) return;
+    void this.#permit.whenGranted(() => {
+      if (this.#awaitsSignOfLife || ending.begun || !this.#mayHang) return;
+      // The seller may be silent, and a song is playing.
+      this.#stall.noteStall();
+      this.#askForSignOfLife();
+    });
+  }
+
+  #renewUntranslating(): void {
+    if (this.#decision) return;
+    this.#decide(() => {
+      this.#untranslated.noteGivenUp();
+      this.#renew();
+    });
   }
 
   get #mayHang(): boolean {
@@ -396,11 +380,6 @@ export class ProviderHearing {
 
   #decide(giveUp: () => void): void {
     this.#decision = this.#permit.whenGranted(giveUp).finally(() => (this.#decision = null));
-  }
-
-  #renewUntranslating(): void {
-    this.#stopped.noteGivenUp();
-    this.#renew();
   }
 
   /** The provider does not hang. It has come to `reachedMs` in the audio, or does not say where it is. */

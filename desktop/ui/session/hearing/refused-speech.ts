@@ -3,7 +3,10 @@
 import { BoundedMap } from '../../../src/shared/bounded.ts';
 import { MICROPHONE_BYTES_PER_MS } from '../../audio/pcm16.ts';
 import { isSilence, QUEUE_CAPACITY_MS, type Entry, type SentAudio } from '../../audio/upload/audio-queue.ts';
+import type { ProviderLink } from '../connection/provider-link.ts';
+import type { SessionContext } from '../session-context.ts';
 import { delayForAttempt, PROVIDER_RECONNECT_DELAYS_MS } from '../session-policy.ts';
+import type { SessionEnding } from '../stop/session-ending.ts';
 import type { KeptSpeech } from './kept-speech.ts';
 
 /** How many errors that name a sentence speak against it. */
@@ -30,6 +33,16 @@ const BEAT_CHUNKS = 3;
 /** The next beat comes sooner. */
 const AFTER_BEATS_CHUNKS = 10;
 
+/** How long a suspect sentence is alone on a new connection. */
+const SUSPECT_ANSWER_MS = 5000;
+
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly ending: SessionEnding;
+  readonly kept: KeptSpeech;
+  readonly link: ProviderLink;
+}
+
 interface Charge {
   named: number;
   /** The connections that ended before it was translated. */
@@ -37,7 +50,7 @@ interface Charge {
 }
 
 export class RefusedSpeech {
-  readonly #kept: KeptSpeech;
+  readonly #parts: Neighbours;
   /** By the time at which the speech was captured. */
   readonly #charges = new BoundedMap<number, Charge>(REMEMBERED_SUSPECTS);
   /** When connections began to end without any translation between them, and when the last one did. */
@@ -50,33 +63,36 @@ export class RefusedSpeech {
   /** How often the provider has gone on after only so much, as one does that refuses words and will refuse others. */
   #refusals = 0;
 
-  constructor(kept: KeptSpeech) {
-    this.#kept = kept;
+  constructor(parts: Neighbours) {
+    this.#parts = parts;
   }
 
   /** Several connections have ended with the speech that was sent last. What comes next would get the blame as well. */
   get holdsBackNext(): boolean {
-    const { pending, unconfirmed } = this.#kept.buffer;
-    const [sent, next] = [unconfirmed.at(-1), pending[0]];
+    const { ctx, kept, link } = this.#parts;
+    if ((link.lifecycle.sessionAge(ctx.now()) ?? 0) >= SUSPECT_ANSWER_MS) return false;
+    const [sent, next] = [kept.buffer.unconfirmed.at(-1), kept.buffer.pending[0]];
     if (!sent || !next || !isSilence(sent) || isSilence(next)) return false;
-    const { oldestVoice } = this.#kept;
+    const { oldestVoice } = kept;
     return oldestVoice !== undefined && (this.#charges.get(this.#keyOf(oldestVoice))?.ended ?? 0) > 2;
   }
 
   /** An error names the speech that begins there. Returns true when it has to be given up. */
   accuse(startMs: number): boolean {
-    const speech = this.#kept.at(startMs);
+    const speech = this.#parts.kept.at(startMs);
     return speech !== undefined && ++this.#chargeOf(speech).named >= NAMED_TIMES;
   }
 
-  /** A connection has ended after `sentMs` of audio. Returns up to where that has to be given up; 0 for nothing. */
-  endedAfter(sentMs: number, nowMs: number, isStopping: boolean): number {
-    const { buffer, oldestVoice: speech } = this.#kept;
+  /** The connection has ended. Returns up to where its audio has to be given up; 0 for nothing. */
+  noteEnd(): number {
+    const { ending, kept, link } = this.#parts;
+    const { oldestVoice: speech } = kept;
     if (!speech) return 0;
     // The buffer drops music without a loss, and in a stop nothing more comes that could push speech out.
-    const mayLose = !isStopping && this.#kept.isSellerAt(speech.sentAtMs);
-    const pendingMs = buffer.snapshot().pendingBytes / MICROPHONE_BYTES_PER_MS;
-    if (!this.#outlived(speech, nowMs, mayLose ? sentMs - speech.sentAtMs + pendingMs : 0)) return 0;
+    const mayLose = !ending.drain && kept.isSellerAt(speech.sentAtMs);
+    const sentMs = link.lifecycle.speech.transmittedMs - speech.sentAtMs;
+    const pendingMs = kept.buffer.snapshot().pendingBytes / MICROPHONE_BYTES_PER_MS;
+    if (!this.#outlived(speech, mayLose ? sentMs + pendingMs : 0)) return 0;
     return Math.min(this.#firstPauseMs, speech.sentAtMs + LONGEST_REFUSAL_MS);
   }
 
@@ -89,7 +105,8 @@ export class RefusedSpeech {
   }
 
   /** `waitingMs` of audio wait from the speech on: a lot from the beginning when the audience is still behind. */
-  #outlived(speech: SentAudio, nowMs: number, waitingMs: number): boolean {
+  #outlived(speech: SentAudio, waitingMs: number): boolean {
+    const nowMs = this.#parts.ctx.now();
     // One that has lasted for so long was sound, even if nobody spoke.
     if (nowMs - this.#lastEndMs >= FRUITLESS_MS) [this.#fruitlessSinceMs, this.#givenUp] = [nowMs, 0];
     this.#lastEndMs = nowMs;
@@ -110,8 +127,9 @@ export class RefusedSpeech {
    * as loud as he is, but not for long. What is as short and stands alone is a word.
    */
   get #firstPauseMs(): number {
-    const entries = this.#kept.buffer.unconfirmed;
-    const isSound = (entry: Entry) => !isSilence(entry) && this.#kept.isVoice(entry);
+    const { kept } = this.#parts;
+    const entries = kept.buffer.unconfirmed;
+    const isSound = (entry: Entry) => !isSilence(entry) && kept.isVoice(entry);
     const lasts = (at: number) =>
       at + BEAT_CHUNKS < entries.length && entries.slice(at, at + BEAT_CHUNKS + 1).every(isSound);
     const pauseAfter = (start: number, chunks: number) =>

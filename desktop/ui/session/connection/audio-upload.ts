@@ -186,10 +186,10 @@ export class AudioUpload {
   }
 
   #noteLostSpeech(): void {
-    const { ctx, hearing, kept } = this.#parts;
+    const { ctx, kept } = this.#parts;
     const lost = kept.buffer.takeLostSpeech();
     // Before the first sentence, the buffer takes a song for speech. Nobody knows what was said over it in the outage.
-    const isSong = lost?.replay && hearing.hearsOpeningMusic;
+    const isSong = lost?.replay && kept.isOpeningMusic;
     if (lost && !isSong) this.#lost.begin(ctx.now());
     else this.#lost.goOn(ctx.now());
   }

@@ -4,6 +4,7 @@ import { isSilence, type Entry, type SentAudio } from '../../audio/upload/audio-
 import { IngressAudioBuffer, SOFT_BEGINNING_MS } from '../../audio/upload/ingress-buffer.ts';
 import { SoundLevels } from '../../audio/upload/sound-levels.ts';
 import { NOTICES_WITHIN_MS } from './assumptions.ts';
+import { SpeechRhythm } from './speech-rhythm.ts';
 
 const SENTENCE_TAIL_CHUNKS = 3;
 /** Less than the shortest pause that ends a sentence. */
@@ -23,6 +24,7 @@ export interface JudgedChunk extends Readonly<Entry> {
 export class KeptSpeech {
   readonly buffer: IngressAudioBuffer;
   readonly #levels = new SoundLevels();
+  readonly #rhythm = new SpeechRhythm();
   /** The last chunk that was let go of belonged to a sentence. */
   #afterSentence = false;
 
@@ -37,6 +39,11 @@ export class KeptSpeech {
   /** The provider has translated some speech, so it is known how loud the seller is. */
   get knowsVoice(): boolean {
     return this.#levels.knowsVoice;
+  }
+
+  /** There was no sentence yet, and what was sent last is music, by its rhythm. */
+  get isOpeningMusic(): boolean {
+    return !this.knowsVoice && this.#rhythm.isMusic;
   }
 
   get isEmpty(): boolean {
@@ -74,10 +81,14 @@ export class KeptSpeech {
     return this.#levels.isVoice(entry);
   }
 
-  /** Takes each chunk as it is sent. */
-  judge(chunk: Entry): JudgedChunk {
-    this.#levels.noticeQuiet(chunk);
-    return { ...chunk, isVoice: this.isVoice(chunk), isMusic: this.#levels.isMusic(chunk) };
+  /**
+   * Takes each chunk as it is sent, and returns what counts as speech by now. Until a sentence was translated, nobody
+   * knows how loud the seller is, and only the rhythm tells that, unless the music may hide his voice.
+   */
+  judge(sent: Entry, mayHideSpeech: boolean): readonly JudgedChunk[] {
+    this.#levels.noticeQuiet(sent);
+    const chunk = { ...sent, isVoice: this.isVoice(sent), isMusic: this.#levels.isMusic(sent) };
+    return this.knowsVoice || mayHideSpeech ? [chunk] : this.#rhythm.take(chunk);
   }
 
   /** The seller may have said what begins there: a song in the room is quieter than what was translated so far. */

@@ -31,7 +31,6 @@ import type { KeptSpeech } from './kept-speech.ts';
 import { RefusedSpeech } from './refused-speech.ts';
 import { RenewalPermit } from './renewal-permit.ts';
 import { ResponseStallDetector } from './response-stall-detector.ts';
-import { SpeechRhythm } from './speech-rhythm.ts';
 import type { SpeechTimeline } from './speech-timeline.ts';
 import { UntranslatedSentences } from './untranslated-sentences.ts';
 
@@ -74,7 +73,6 @@ export class ProviderHearing {
   readonly delay: AudienceDelay;
   readonly #parts: Neighbours;
   readonly #stall = new ResponseStallDetector();
-  readonly #rhythm = new SpeechRhythm();
   readonly #untranslated: UntranslatedSentences;
   readonly #refused: RefusedSpeech;
   readonly #permit: RenewalPermit;
@@ -145,11 +143,6 @@ export class ProviderHearing {
     return this.#untranslated.lasts;
   }
 
-  /** What was sent last before the first sentence is music, by its rhythm. */
-  get hearsOpeningMusic(): boolean {
-    return !this.#parts.kept.knowsVoice && this.#rhythm.isMusic;
-  }
-
   noteConnected(generation: number): void {
     this.#stall.connected(this.#parts.ctx.now());
     this.#untranslated.forget();
@@ -158,19 +151,15 @@ export class ProviderHearing {
     this.delay.noteConnected();
   }
 
-  noteSent(sent: Entry): void {
+  noteSent(chunk: Entry): void {
     const { ctx, kept, link } = this.#parts;
-    const chunk = kept.judge(sent);
     const nowMs = ctx.now();
     if (chunk.audioClass === 'unjudged') this.#unjudgedSentAtMs = nowMs;
     const unansweredMs = Math.min(link.lifecycle.sessionAge(nowMs) ?? 0, this.sinceLastMessageMs);
     const mayHideSpeech = chunk.level >= LOUD_MUSIC && unansweredMs >= HIDDEN_SPEECH_WAIT_MS;
-    if (kept.knowsVoice || mayHideSpeech) return this.#stall.sent(chunk, nowMs);
-    // Until a sentence was translated, nobody knows how loud the seller is, and only the rhythm tells speech from
-    // music.
-    for (const heard of this.#rhythm.take(chunk)) this.#stall.sent(heard, nowMs);
+    for (const heard of kept.judge(chunk, mayHideSpeech)) this.#stall.sent(heard, nowMs);
+    if (mayHideSpeech || !kept.isOpeningMusic) return;
     // What came between its breaks was no speech either.
-    if (!this.#rhythm.isMusic) return;
     this.#stall.forgetSpeech();
     this.#untranslated.forget();
   }

@@ -12,8 +12,8 @@ const LONGEST_GAP_CHUNKS = 100;
 const PAUSE_MARGIN_MS = 200;
 
 /**
- * Call it before a new connection gets all that has waited. A provider may hear little faster than people speak, and the next
- * sentence would have to wait for each pause once more.
+ * Call it before a new connection gets all that has waited. A provider may hear little faster than people speak, and
+ * the next sentence would have to wait for each pause once more.
  */
 export function shortenPauses(waiting: AudioQueue, levels: SoundLevels, longestMs: number): void {
   const longestChunks = longestMs / 100;
@@ -42,7 +42,7 @@ function shortenLastPause(waiting: AudioQueue, levels: SoundLevels, pauseChunks:
   if (pause.every((entry) => levels.isPause(entry))) waiting.remove(waiting.entries.length - (pause.length >> 1), 1);
 }
 
-/** In a room with a fan, the pauses are still long. They go before any sentence does. Returns false when there is none. */
+/** In a room with a fan, the pauses are still long. They go before any sentence does. Returns false without any. */
 function shortenNoisyPause(waiting: AudioQueue, levels: SoundLevels, pauseChunks: number): boolean {
   let silentChunks = 0;
   const excessAt = waiting.entries.findIndex((entry) => {

@@ -19,7 +19,7 @@ import type { InputStopLifecycle } from '../input/input-stop-lifecycle.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
 import type { OnConnectionFault } from './fault-notices.ts';
-import { LostSpeech } from './lost-speech.ts';
+import { LossNotice } from './loss-notice.ts';
 import type { ProviderLink } from './provider-link.ts';
 
 const SEND_FAILED = '真实翻译连接在发送音频时中断；音频已暂存，正在恢复';
@@ -49,7 +49,7 @@ const chunkCounts = (counters: PcmIngressCounters) => ({
 export class AudioUpload {
   readonly #parts: Neighbours;
   readonly #ingress: RealtimePcmIngress;
-  readonly #lost = new LostSpeech();
+  readonly #loss = new LossNotice();
   #timers: Timer[] = [];
   #zeroFilledChunks = 0;
   #lastDropReport = { droppedMs: 0, atMs: -Infinity };
@@ -87,7 +87,7 @@ export class AudioUpload {
 
   /** The line is back, and some of what was said meanwhile is gone. The seller can say it again now. */
   get hasLostSpeech(): boolean {
-    return this.#lost.isShown(this.#parts.ctx.now());
+    return this.#loss.isShown(this.#parts.ctx.now());
   }
 
   get counters() {
@@ -126,7 +126,7 @@ export class AudioUpload {
 
   /** The seller reads of the outage, and of nothing else. */
   noteOutage(): void {
-    this.#lost.hide(this.#parts.ctx.now());
+    this.#loss.hide(this.#parts.ctx.now());
   }
 
   /** Returns false when there is no connection to send on; the chunk then waits for one. */
@@ -190,8 +190,8 @@ export class AudioUpload {
     const lost = kept.buffer.takeLostSpeech();
     // Before the first sentence, the buffer takes a song for speech. Nobody knows what was said over it in the outage.
     const isSong = lost?.replay && kept.isOpeningMusic;
-    if (lost && !isSong) this.#lost.begin(ctx.now());
-    else this.#lost.goOn(ctx.now());
+    if (lost && !isSong) this.#loss.begin(ctx.now());
+    else this.#loss.goOn(ctx.now());
   }
 
   /** Only on a connection that works: in an outage, the standing warning would hide this until its time has passed. */

@@ -94,9 +94,7 @@ export class ConnectionHandoff {
     );
   }
 
-  /**
-   * All is translated, and it has noticed nothing since. Our detector takes music and the talk of helpers for speech without end.
-   */
+  /** No speech is noticed or owed. Our detector takes music and the talk of helpers for speech without end. */
   get #providerHearsPause(): boolean {
     const { ctx, link, router } = this.#parts;
     const { lifecycle } = link;

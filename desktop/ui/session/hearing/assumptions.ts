@@ -1,62 +1,54 @@
-// What we assume of a provider, each thing once. No provider promises any of it. Where nothing else is said, the number
-// was tried in simulated evenings only, so the first evenings with a real provider may change it. "Events" are the
-// session's runtime events.
+// What we assume of a provider, each thing once. No provider promises any of it: the numbers were found in simulated
+// evenings, and the first ones with a real provider may change them. Where a connection is replaced for nothing, the
+// runtime events have `provider.runtime_fault_generation_sealed` in a good sale.
 
 /**
- * A provider says something within this time while somebody speaks on and on. Too short: the events tell of
- * `provider.upstream_stalled` in good sales. Too long: the viewers hear nothing for that time whenever a provider
- * hangs.
+ * It says something within this time while somebody speaks on and on. Too short: one that is silent until the end of a
+ * long sentence is replaced for nothing. Too long: for that time, nobody hears a translation when it hangs.
  */
 export const UPSTREAM_STALL_TIMEOUT_MS = 12_000;
 
 /**
- * It answers any speech within this time, however little that was: a busy one was simulated with up to 20 seconds. Too
- * short: sound connections are replaced in sales with long pauses. Too long: a single sentence waits for that time when
- * a provider hangs.
+ * It answers any speech within this time: a busy one comes up to 20 seconds late. Too short: that one is replaced for
+ * nothing, also where the seller hardly speaks. Too long: a single sentence waits for that time when it hangs.
  */
 export const ANSWERS_WITHIN_MS = 30_000;
 
 /**
- * It says that it hears speech at most so long after we do. Too short: a correction or a renewal cuts off the first
- * words of a sentence. Too long: hardly any pause is long enough for one.
+ * It notices speech at most so much later than we do. Too short: what it is about to notice counts as left out, and a
+ * correction cuts off the first words of a sentence. Too long: what it has really left out is not sent again.
  */
 export const NOTICES_WITHIN_MS = 3000;
 
-/**
- * It answers a request to finish within this time, whatever it hears. Too short: `provider.upstream_stalled` comes in
- * every pause with music, since silence is then taken for a hang.
- */
+/** It answers the request to finish within this time. Too short: `provider.upstream_stalled` comes in good sales. */
 export const FINISHES_WITHIN_MS = 3000;
 
-/** The same for a busy one: with answers five seconds late, each pause with music had become an outage. */
+/** The same for a busy one. With answers five seconds late, each pause over music had become an outage. */
 export const BUSY_FINISHES_WITHIN_MS = 8000;
 
 /**
  * It hears at least so much faster than people speak, or it would never catch up after an outage. Too high: what was
- * said in one outage is lost in the next, because it counts as translated too early.
+ * said in an outage is lost when the line drops again before all of that is translated.
  */
 export const SLOWEST_HEARING = 1.2;
 
-/**
- * The places in the audio that it names are wrong by up to this much. Too short: the room is taken to be as loud as the
- * seller.
- */
+/** So much of a sentence may lie outside of the places that it names. Too short: the room seems as loud as a voice. */
 export const PLACE_ERROR_MS = 1000;
 
-/**
- * A sentence may go on for so long after the end that it reports. Too short: the last words of a sentence count as
- * speech without an answer, and a sound connection is replaced half a minute later.
- */
+/** A sentence may go on for so long after the end that it reports. Too short: its last words count as left out. */
 export const LATEST_END_MS = 3000;
 
-/** The places that it names for a sentence and for its translation differ by up to this much. */
+/** It may place a translation so much later than the sentence. Too short: some sentences are translated twice. */
 export const TRANSLATION_PLACE_ERROR_MS = 1500;
 
-/** A busy one translates nothing for up to this time before it begins with speech that Qwen could not write down. */
+/**
+ * A busy Qwen begins within this time to translate what it could not write down. Too short: each such sentence ends
+ * the connection.
+ */
 export const TRANSLATION_BEGINS_WITHIN_MS = 8000;
 
 /**
- * A Qwen that names no places: one translation may hold several sentences, but what was said so long ago has been
- * translated.
+ * Where Qwen does not say what it has translated, that is all that was said so long ago. Too short: a lost connection
+ * takes a sentence away. Too long: it repeats more than the last one.
  */
 export const LATEST_TRANSLATION_MS = 10_000;

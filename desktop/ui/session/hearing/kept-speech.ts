@@ -2,7 +2,7 @@
 // what the provider has translated and passed over.
 import { isSilence, type Entry, type SentAudio } from '../../audio/upload/audio-queue.ts';
 import { IngressAudioBuffer, SOFT_BEGINNING_MS } from '../../audio/upload/ingress-buffer.ts';
-import { SoundLevels } from '../../audio/upload/sound-levels.ts';
+import { SoundLevels, type JudgedChunk } from '../../audio/upload/sound-levels.ts';
 import { NOTICES_WITHIN_MS } from './assumptions.ts';
 import { SpeechRhythm } from './speech-rhythm.ts';
 
@@ -13,13 +13,6 @@ const PAUSE_CHUNKS = 3;
 const BEGINNING_MS = 3000;
 /** No cough lasts so long. */
 const SPEECH_CHUNKS = 6;
-
-export interface JudgedChunk extends Readonly<Entry> {
-  /** It is as loud as the speech that the provider has translated so far. */
-  readonly isVoice: boolean;
-  /** It is no louder than the known music, and much quieter than that speech. */
-  readonly isMusic: boolean;
-}
 
 export class KeptSpeech {
   readonly buffer: IngressAudioBuffer;
@@ -86,8 +79,7 @@ export class KeptSpeech {
    * knows how loud the seller is, and only the rhythm tells that, unless the music may hide his voice.
    */
   judge(sent: Entry, mayHideSpeech: boolean): readonly JudgedChunk[] {
-    this.#levels.noticeQuiet(sent);
-    const chunk = { ...sent, isVoice: this.isVoice(sent), isMusic: this.#levels.isMusic(sent) };
+    const chunk = this.#levels.judge(sent);
     return this.knowsVoice || mayHideSpeech ? [chunk] : this.#rhythm.take(chunk);
   }
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { JudgedChunk } from './kept-speech.ts';
+import type { JudgedChunk } from '../../audio/upload/sound-levels.ts';
 import { ResponseStallDetector } from './response-stall-detector.ts';
 
 /** What the upload tells the detector of ever the same sound. */

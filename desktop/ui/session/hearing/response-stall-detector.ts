@@ -1,8 +1,8 @@
 // Notices a provider that has stopped answering although its connection is open.
 import { MICROPHONE_SAMPLE_RATE } from '../../audio/pcm16.ts';
 import { QUEUE_CAPACITY_MS } from '../../audio/upload/audio-queue.ts';
+import type { JudgedChunk } from '../../audio/upload/sound-levels.ts';
 import { ANSWERS_WITHIN_MS, NOTICES_WITHIN_MS, UPSTREAM_STALL_TIMEOUT_MS } from './assumptions.ts';
-import type { JudgedChunk } from './kept-speech.ts';
 
 const UPSTREAM_STALL_VOICED_MS = 10_000;
 const UPSTREAM_STALL_RECENT_VOICE_MS = 1000;

@@ -1,6 +1,6 @@
 // Tells speech from music while nobody knows yet how loud the seller is: who speaks pauses every few seconds, and a
 // song does not.
-import type { JudgedChunk } from './kept-speech.ts';
+import type { JudgedChunk } from '../../audio/upload/sound-levels.ts';
 
 const LONGEST_SPEECH_CHUNKS = 80;
 const PAUSE_CHUNKS = 3;

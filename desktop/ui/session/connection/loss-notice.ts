@@ -3,7 +3,7 @@
 /** The seller may be busy with a customer. */
 const SHOWN_FOR_MS = 60_000;
 
-export class LostSpeech {
+export class LossNotice {
   #sinceMs = -Infinity;
   #hiddenAtMs: number | null = null;
 

@@ -76,12 +76,12 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get translationRecoveryState(): ConnectionFacts {
-    const { microphone, recovery, upload } = this.#parts;
+    const { hearing, microphone, recovery, upload } = this.#parts;
     return {
       reconnecting: recovery.isOutage,
       attempt: recovery.attempt,
       unsentMs: upload.unsentMs,
-      heardLateMs: upload.heardLateMs,
+      heardLateMs: hearing.delay.heardLateMs,
       soundDelayMs: microphone.delayMs,
     };
   }
@@ -103,10 +103,10 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get audienceQueuedMs(): number | null {
-    const { providerVoice, separateVoice, upload } = this.#parts;
+    const { hearing, providerVoice, separateVoice } = this.#parts;
     const queuedMs = providerVoice.player?.queuedAudioMs() ?? separateVoice.behindMs;
     // With little to play, the audience would seem to have caught up. A seller who speaks on and on is still told to pause.
-    const isUnsure = upload.catchesUp || (queuedMs ?? 0) < SLOW_DOWN_FROM_MS;
-    return upload.isLate && isUnsure ? null : queuedMs;
+    const isUnsure = hearing.delay.catchesUp || (queuedMs ?? 0) < SLOW_DOWN_FROM_MS;
+    return hearing.delay.isLate && isUnsure ? null : queuedMs;
   }
 }

@@ -8,6 +8,8 @@ import { ProviderLink } from './connection/provider-link.ts';
 import { FirstLatencies } from './diagnostics/first-latencies.ts';
 import { TranslationHealth } from './diagnostics/translation-health.ts';
 import { TranslationProgress } from './diagnostics/translation-progress.ts';
+import { KeptSpeech } from './hearing/kept-speech.ts';
+import { ProviderHearing } from './hearing/provider-hearing.ts';
 import { ChunkHandler } from './input/chunk-handler.ts';
 import { EchoGuard } from './input/echo-guard.ts';
 import { InputAnalysis } from './input/input-analysis.ts';
@@ -43,7 +45,9 @@ export function createSessionParts(ctx: SessionContext) {
   const output = new AudioOutput({ ctx, ending });
   const progress = new TranslationProgress({ ctx, gate, link, output });
   const subtitles = new SubtitleOutput({ ctx, gate, link, progress });
-  const upload = new AudioUpload({ ctx, ending, input, link, onConnectionFault, onConnectionSpent, progress });
+  const kept = new KeptSpeech(ctx.requestedSilenceMs);
+  const hearing = new ProviderHearing({ ctx, ending, kept, link, onConnectionFault, onConnectionSpent });
+  const upload = new AudioUpload({ ctx, ending, hearing, input, kept, link, onConnectionFault, progress });
   const analysis = new InputAnalysis({ ctx, ending, input, latencies, link, onMicrophoneFault, progress });
   const providerVoice = new ProviderVoice({ ctx, echo, latencies, link, output, progress, subtitles });
   const separateVoice = new SeparateVoice({
@@ -63,6 +67,8 @@ export function createSessionParts(ctx: SessionContext) {
     ctx,
     ending,
     gate,
+    hearing,
+    kept,
     latencies,
     link,
     onConnectionFault,
@@ -70,14 +76,14 @@ export function createSessionParts(ctx: SessionContext) {
     providerVoice,
     separateVoice,
     subtitles,
-    upload,
   });
-  const connector = new ProviderConnector({ ctx, ending, gate, link, onConnectionFault, readiness, router, upload });
+  const connector = new ProviderConnector({ ctx, ending, gate, hearing, link, onConnectionFault, readiness, router });
   const recovery = new ConnectionRecovery({
     ctx,
     connector,
     ending,
     gate,
+    hearing,
     input,
     link,
     readiness,
@@ -85,7 +91,7 @@ export function createSessionParts(ctx: SessionContext) {
     separateVoice,
     upload,
   });
-  const handoff = new ConnectionHandoff({ ctx, connector, ending, link, providerVoice, router, upload });
+  const handoff = new ConnectionHandoff({ ctx, connector, ending, hearing, link, providerVoice, router });
   const chunks = new ChunkHandler({ ctx, analysis, connector, echo, handoff, link, progress, upload });
   const health = new TranslationHealth({ ctx, gate, handoff, link, output, progress, providerVoice, separateVoice });
   const microphone = new MicrophoneInput({ ctx, analysis, chunks, echo, ending, input, onMicrophoneFault, output });
@@ -98,6 +104,7 @@ export function createSessionParts(ctx: SessionContext) {
     ending,
     gate,
     health,
+    hearing,
     input,
     latencies,
     link,
@@ -117,6 +124,7 @@ export function createSessionParts(ctx: SessionContext) {
     ctx,
     ending,
     gate,
+    hearing,
     link,
     output,
     progress,

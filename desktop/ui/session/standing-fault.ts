@@ -24,8 +24,8 @@ const HOLDS: Readonly<Record<StandingFault, (parts: SessionParts) => boolean>> =
   quotaSpent: (parts) => isRefused(parts, 'quota'),
   settingsRefused: (parts) => neverBegan(parts) && parts.link.refusesSettings,
   neverConnected: neverBegan,
-  serviceAway: ({ ctx, recovery, upload }) =>
-    ((recovery.isOutage && recovery.attempt > PASSING_FAILURES) || upload.hangWatch.translatesNothing) &&
+  serviceAway: ({ ctx, hearing, recovery }) =>
+    ((recovery.isOutage && recovery.attempt > PASSING_FAILURES) || hearing.translatesNothing) &&
     // Without a network there is nothing to change to, and the seller is told of that.
     ctx.window.facts().membershipReachable,
   microphoneLost: ({ microphoneRecovery }) => microphoneRecovery.fault === 'microphoneLost',

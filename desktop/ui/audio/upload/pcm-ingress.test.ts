@@ -1,43 +1,18 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
+import { on, reconnecting, upload } from '../../session/hearing/testing/upload.ts';
 import type { AudioClass } from './audio-queue.ts';
-import type { OutgoingChunk } from './ingress-buffer.ts';
-import { RealtimePcmIngress, type IngressState } from './pcm-ingress.ts';
-import { ResponseStallDetector } from './response-stall-detector.ts';
-
-const on = (generation: number): IngressState => ({
-  inputPreflightAccepted: true,
-  reconnecting: false,
-  activeConnectionGeneration: generation,
-});
-const reconnecting = { ...on(0), reconnecting: true };
-
-/** Chunks are numbered by their samples; `wire` lists what was sent, a replayed chunk with an "r". */
-function upload(provider: ProviderId) {
-  const socket = { backlogged: false, broken: false };
-  const wire: string[] = [];
-  const ingress = new RealtimePcmIngress(
-    () => assert.ok(!socket.broken, 'socket closed'),
-    () => !socket.backlogged,
-    ({ pcm, replay }) => wire.push(`${pcm[0]}${replay ? 'r' : ''}`),
-  );
-  const chunk = new Int16Array(1600);
-  const say = (number: number, state: IngressState, zeroFill = false, audioClass?: AudioClass) =>
-    ingress.executeContinuous(provider, state, chunk.fill(number), zeroFill, audioClass);
-  return { ingress, socket, wire, say };
-}
 
 test('after a reconnect all that was not confirmed arrives again, in order and before what was said meanwhile', () => {
-  const { ingress, wire, say } = upload('volcengine');
+  const { ingress, kept, wire, say } = upload('volcengine');
   assert.equal(say(1, on(0)).decision.reason, 'missing-connection-generation');
   assert.equal(ingress.flush(on(1)), 3200);
   say(2, on(1));
   say(3, on(1));
-  assert.equal(ingress.audioBuffer.acknowledge(2, 300), false);
-  assert.equal(ingress.audioBuffer.acknowledge(1, 150), true);
+  assert.equal(kept.acknowledge(2, 300), false);
+  assert.equal(kept.acknowledge(1, 150), true);
   ingress.audioBuffer.disconnect();
-  assert.equal(ingress.audioBuffer.acknowledge(0), false);
+  assert.equal(kept.acknowledge(0), false);
   assert.equal(say(4, reconnecting).decision.reason, 'reconnecting');
   assert.equal(ingress.audioBuffer.unsentMs, 100, 'the line is not slow for what it gets again');
   const { counters, frameCounters, bytesSent } = say(5, on(2));
@@ -45,7 +20,7 @@ test('after a reconnect all that was not confirmed arrives again, in order and b
   assert.deepEqual([counters.localPreflight, counters.captured, frameCounters.captured], [1, 3, 1]);
   assert.equal(bytesSent, 3200 * frameCounters.sent);
   // The new connection counts its own audio.
-  ingress.audioBuffer.acknowledge(2, 200);
+  kept.acknowledge(2, 200);
   ingress.audioBuffer.disconnect();
   ingress.flush(on(3));
   assert.equal(wire.slice(6).join(' '), '5r');
@@ -78,7 +53,7 @@ test('beyond two minutes the oldest audio goes, and is counted', () => {
  * and how far the line is behind in the end.
  */
 function overSlowLine(silentChunks: number, noise = 0) {
-  const { ingress, socket, wire, say } = upload('qwen');
+  const { kept, ingress, socket, wire, say } = upload('qwen');
   const sentence: AudioClass[] = [...Array<AudioClass>(30).fill('speech'), ...Array<AudioClass>(8).fill('hangover')];
   const round = [...sentence, ...Array<AudioClass>(silentChunks).fill('suppressed_silence')];
   const rounds = Math.floor(9000 / round.length);
@@ -91,7 +66,7 @@ function overSlowLine(silentChunks: number, noise = 0) {
       () => chunk % 5 > 0 && wire.length === sent,
       ({ pcm }) => wire.push(String(pcm[0])),
     );
-    ingress.audioBuffer.acknowledge(1);
+    kept.acknowledge(1);
   }
   const behindMs = ingress.audioBuffer.unsentMs;
   socket.backlogged = false;
@@ -122,154 +97,4 @@ test('held input goes as silence; a microphone not yet accepted, or after the st
   ingress.reset();
   say(4, on(1));
   assert.deepEqual(wire, ['0', '4']);
-});
-
-/** What the upload tells the detector of ever the same sound. */
-function hearing(stall: ResponseStallDetector) {
-  const speech = { audioClass: 'speech', level: 4000, replay: false, isVoice: true, isMusic: false } as const;
-  const pcm = new Int16Array(1600);
-  let sentAtMs = 0;
-  return (fromMs: number, toMs: number, sound: Partial<OutgoingChunk> = {}) => {
-    for (let atMs = fromMs + 100; atMs <= toMs; atMs += 100, sentAtMs += 100)
-      stall.sent({ ...speech, pcm, sentAtMs, ...sound }, atMs);
-    return stall.stalled(toMs);
-  };
-}
-
-test('a provider has stalled when long speech, or any for half a minute, has got no answer', () => {
-  const stall = new ResponseStallDetector();
-  const hear = hearing(stall);
-  assert.equal(hear(0, 40_000, { isVoice: false }), false);
-  stall.message(40_000);
-  assert.equal(hear(40_000, 51_900), false);
-  assert.equal(hear(51_900, 52_000), true);
-  assert.equal(stall.stalled(53_001), false);
-  assert.equal(stall.stalled(70_100), true);
-  stall.connected(71_000);
-  assert.equal(hear(71_000, 71_100, { replay: true }), false);
-  assert.equal(stall.stalled(140_000), false, 'a cough');
-});
-
-test('each stall that a new connection does not mend doubles the patience, until repeated speech is noticed', () => {
-  const stall = new ResponseStallDetector();
-  const hear = hearing(stall);
-  const waits = [1, 2, 3, 4, 5].map((connection) => {
-    const fromMs = 200_000 * connection;
-    stall.connected(fromMs);
-    let atMs = fromMs;
-    while (!hear(atMs, atMs + 1000)) atMs += 1000;
-    stall.noteStall();
-    return atMs + 1000 - fromMs;
-  });
-  assert.deepEqual(waits, [12_000, 24_000, 48_000, 96_000, 96_000]);
-  stall.connected(2_000_000);
-  stall.notices(0, 2_001_000);
-  stall.answered();
-  assert.equal(hear(2_001_000, 2_013_000), true);
-});
-
-test('after a reconnect, music that the provider has heard in silence is not sent again, but unanswered speech is', () => {
-  const { ingress, wire, say } = upload('qwen');
-  const { audioBuffer } = ingress;
-  const hear = (level: number, chunks: number) => {
-    for (let chunk = 0; chunk < chunks; chunk++) say(level, on(1), false, 'speech');
-  };
-  hear(4000, 10);
-  audioBuffer.acknowledge(1, 1000);
-  hear(500, 20);
-  audioBuffer.forgetSilence(2000, true);
-  hear(4000, 10);
-  hear(500, 10);
-  audioBuffer.forgetSilence(5000, true);
-  wire.length = 0;
-  audioBuffer.disconnect();
-  ingress.flush(on(2));
-  assert.equal(wire.length, 25);
-  assert.deepEqual([wire[4], wire[5], wire[15]], ['500r', '4000r', '500r']);
-});
-
-test('a short word that follows a sentence over music is not taken for its last syllable', () => {
-  const { ingress, wire, say } = upload('qwen');
-  const hear = (level: number, chunks: number) => {
-    for (let chunk = 0; chunk < chunks; chunk++) say(level, on(1), false, 'speech');
-  };
-  hear(4000, 10);
-  ingress.audioBuffer.acknowledge(1, 1000);
-  hear(4000, 5);
-  hear(500, 5);
-  hear(4000, 2);
-  hear(500, 5);
-  ingress.audioBuffer.acknowledge(1, 2000);
-  wire.length = 0;
-  ingress.audioBuffer.disconnect();
-  ingress.flush(on(2));
-  assert.deepEqual(wire.slice(0, 3), ['4000r', '4000r', '500r']);
-});
-
-test('a new connection gets all that was said, and only the beginning and the end of a long pause', () => {
-  const { ingress, wire, say } = upload('qwen');
-  const hear = (level: number, chunks: number, audioClass: AudioClass, state = on(1)) => {
-    for (let chunk = 0; chunk < chunks; chunk++) say(level, state, false, audioClass);
-  };
-  hear(4000, 10, 'speech');
-  ingress.audioBuffer.acknowledge(1, 1000);
-  hear(4000, 10, 'speech');
-  hear(10, 200, 'suppressed_silence');
-  // The detector may miss a soft voice.
-  hear(500, 30, 'suppressed_silence');
-  ingress.audioBuffer.disconnect();
-  hear(10, 100, 'suppressed_silence', reconnecting);
-  hear(4000, 10, 'speech', reconnecting);
-  wire.length = 0;
-  ingress.flush(on(2));
-  const times = (chunks: number, sample: string) => Array<string>(chunks).fill(sample);
-  const expected = [times(10, '4000r'), times(40, '10r'), times(30, '500r'), times(40, '10'), times(10, '4000')];
-  assert.deepEqual(wire, expected.flat());
-});
-
-test('music that is nearly as loud as the seller hides no usual sentence, and is sent to only two connections', () => {
-  const { ingress, wire, say } = upload('qwen');
-  const { audioBuffer } = ingress;
-  const hear = (level: number, chunks: number, generation: number) => {
-    for (let chunk = 0; chunk < chunks; chunk++) say(level, on(generation), false, 'speech');
-  };
-  hear(4000, 10, 1);
-  audioBuffer.acknowledge(1, 1000);
-  for (const generation of [1, 2, 3]) {
-    hear(2700, 50, generation);
-    audioBuffer.forgetUnanswered(Infinity);
-    wire.length = 0;
-    audioBuffer.disconnect();
-    ingress.flush(on(generation + 1));
-  }
-  assert.ok(wire.length < 90, `${wire.length} chunks`);
-  assert.equal(audioBuffer.holdsUnheard(Infinity), false);
-  hear(4000, 10, 4);
-  hear(2700, 30, 4);
-  assert.equal(audioBuffer.holdsUnheard(Infinity), true);
-});
-
-test('coughs that two connections have passed over hide no sentence, and are sent to no third one', () => {
-  const { ingress, wire, say } = upload('qwen');
-  const { audioBuffer } = ingress;
-  const hear = (level: number, chunks: number, generation: number) => {
-    for (let chunk = 0; chunk < chunks; chunk++) say(level, on(generation), false, level > 0 ? 'speech' : undefined);
-  };
-  hear(4000, 10, 1);
-  audioBuffer.acknowledge(1, 1000);
-  const sentAgain = [1, 2, 3].map((generation) => {
-    for (let cough = 0; cough < 3; cough++) {
-      hear(5000, 4, generation);
-      hear(0, 40, generation);
-    }
-    audioBuffer.forgetUnanswered(Infinity);
-    wire.length = 0;
-    audioBuffer.disconnect();
-    ingress.flush(on(generation + 1));
-    return wire.includes('5000r');
-  });
-  assert.deepEqual(sentAgain, [true, false, false]);
-  hear(4000, 20, 4);
-  hear(0, 40, 4);
-  assert.equal(audioBuffer.holdsUnheard(Infinity), true);
 });

@@ -1,7 +1,7 @@
 // The upload: every chunk of an accepted microphone is kept, and sent in order as soon as the connection takes it.
 import type { ProviderId } from '../../../src/shared/providers/provider-types.ts';
-import type { AudioClass } from './audio-queue.ts';
-import { IngressAudioBuffer, type OutgoingChunkListener } from './ingress-buffer.ts';
+import type { AudioClass, Entry } from './audio-queue.ts';
+import type { IngressAudioBuffer } from './ingress-buffer.ts';
 
 /** Beyond this the audio waits in the buffer, where it can still be replayed, rather than inside the socket. */
 export const SOCKET_BACKLOG_LIMIT_BYTES = 64 * 1024;
@@ -56,22 +56,21 @@ export class RealtimePcmIngress {
   readonly audioBuffer: IngressAudioBuffer;
   readonly #send: (bytes: Uint8Array) => void;
   readonly #canSend: () => boolean;
-  readonly #onSent: OutgoingChunkListener;
+  readonly #onSent: (chunk: Entry) => void;
   #counters = { ...NO_COUNTS };
   #acceptingInput = true;
 
   constructor(
     send: (bytes: Uint8Array) => void,
-    canSend: () => boolean = () => true,
-    onSent: OutgoingChunkListener = () => {},
-    /** The silence that ends a sentence for the provider. */
-    sentencePauseMs = 800,
+    canSend: () => boolean,
+    onSent: (chunk: Entry) => void,
+    audioBuffer: IngressAudioBuffer,
   ) {
     if (typeof send !== 'function') throw new Error('Realtime PCM ingress requires a send function');
     this.#send = send;
     this.#canSend = canSend;
     this.#onSent = onSent;
-    this.audioBuffer = new IngressAudioBuffer(sentencePauseMs);
+    this.audioBuffer = audioBuffer;
   }
 
   get acceptingInput(): boolean {

@@ -8,27 +8,29 @@ import type { SoundLevels } from './sound-levels.ts';
 const FAR_BEHIND_BYTES = 3000 * MICROPHONE_BYTES_PER_MS;
 /** Over music our detector hears no end of a sentence. */
 const LONGEST_GAP_CHUNKS = 100;
-/** Longer than a provider takes to notice speech. So it is still clear which of two sentences it has left out. */
-const LONGEST_PAUSE_CHUNKS = 40;
+/** A pause that is just long enough to end a sentence may be missed. */
+const PAUSE_MARGIN_MS = 200;
 
 /**
- * Call it before a new connection gets all that has waited. A provider may hear little faster than people speak, and the next
- * sentence would have to wait for each pause once more.
+ * Call it before a new connection gets all that has waited. A provider may hear little faster than people speak, and
+ * the next sentence would have to wait for each pause once more.
  */
-export function shortenPauses(waiting: AudioQueue, levels: SoundLevels): void {
+export function shortenPauses(waiting: AudioQueue, levels: SoundLevels, longestMs: number): void {
+  const longestChunks = longestMs / 100;
   let silentChunks = 0;
   for (let at = waiting.entries.length - 1; at >= 0; at--) {
     silentChunks = levels.isPause(waiting.entries[at]!) ? silentChunks + 1 : 0;
-    if (silentChunks <= LONGEST_PAUSE_CHUNKS) continue;
+    if (silentChunks <= longestChunks) continue;
     // Only the middle goes: the next sentence may begin softly.
-    waiting.remove(at + (LONGEST_PAUSE_CHUNKS >> 1), 1);
+    waiting.remove(at + (longestChunks >> 1), 1);
     silentChunks--;
   }
 }
 
-/** Call it before each chunk that is added. A pause of `pauseChunks` ends a sentence, and stays. */
-export function relieveSlowLine(waiting: AudioQueue, levels: SoundLevels, pauseChunks: number): void {
+/** Call it before each chunk that is added. A pause of `sentencePauseMs` ends a sentence, and stays. */
+export function relieveSlowLine(waiting: AudioQueue, levels: SoundLevels, sentencePauseMs: number): void {
   if (waiting.bytes <= FAR_BEHIND_BYTES) return;
+  const pauseChunks = Math.ceil((sentencePauseMs + PAUSE_MARGIN_MS) / 100);
   shortenLastPause(waiting, levels, pauseChunks);
   if (waiting.bytes < QUEUE_CAPACITY_BYTES) return;
   if (!shortenNoisyPause(waiting, levels, pauseChunks)) dropSentence(waiting);
@@ -40,7 +42,7 @@ function shortenLastPause(waiting: AudioQueue, levels: SoundLevels, pauseChunks:
   if (pause.every((entry) => levels.isPause(entry))) waiting.remove(waiting.entries.length - (pause.length >> 1), 1);
 }
 
-/** In a room with a fan, the pauses are still long. They go before any sentence does. Returns false when there is none. */
+/** In a room with a fan, the pauses are still long. They go before any sentence does. Returns false without any. */
 function shortenNoisyPause(waiting: AudioQueue, levels: SoundLevels, pauseChunks: number): boolean {
   let silentChunks = 0;
   const excessAt = waiting.entries.findIndex((entry) => {

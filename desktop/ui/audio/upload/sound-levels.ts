@@ -1,5 +1,5 @@
 // Learns how loud the seller, the room and its music are from what the provider translates and what it passes over.
-import type { AudioClass } from './audio-queue.ts';
+import type { AudioClass, Entry } from './audio-queue.ts';
 
 /** Nearly all of a sentence is at most 12 dB quieter than its loudest syllables. Music in the room is quieter than that. */
 const VOICE_RANGE = 4;
@@ -28,6 +28,13 @@ const LASTING_CHUNKS = 20;
 const LONGEST_GAP_MS = 300;
 /** In PCM16 units, like every level here. */
 const QUIETEST_MISSED_VOICE = 200;
+
+export interface JudgedChunk extends Readonly<Entry> {
+  /** It is as loud as the speech that the provider has translated so far. */
+  readonly isVoice: boolean;
+  /** It is no louder than the known music, and much quieter than that speech. */
+  readonly isMusic: boolean;
+}
 
 interface Sound {
   readonly audioClass: AudioClass;
@@ -102,10 +109,14 @@ export class SoundLevels {
     this.#music = this.#lastingMusic = 0;
   }
 
-  /** Takes each sound in order. */
-  noticeQuiet({ level }: Sound): void {
+  /** Takes each chunk in order. */
+  judge(chunk: Entry): JudgedChunk {
+    const { level } = chunk;
     // What the room has hidden since may be the seller, who has turned away from the microphone.
     if (level < this.#room / ROOM_DEPTH) this.#room = 0;
+    // Music that is half as loud as the voice may hide it, so then every sound counts.
+    const isMusic = level <= Math.min(MUSIC_MARGIN * this.#music, this.#voice / ROOM_RANGE);
+    return { ...chunk, isVoice: this.isVoice(chunk), isMusic };
   }
 
   /** It is as loud as the speech that the provider has translated so far. */
@@ -126,11 +137,6 @@ export class SoundLevels {
   /** A soft voice may also be a song in the room, which is as loud as a second presenter. This is none. */
   isLoudVoice({ level }: Sound): boolean {
     return level > this.#voice / ROOM_RANGE;
-  }
-
-  /** It is no louder than the known music. Music that is half as loud as the voice may hide it, so then every sound counts. */
-  isMusic({ level }: Sound): boolean {
-    return level <= Math.min(MUSIC_MARGIN * this.#music, this.#voice / ROOM_RANGE);
   }
 
   /** Returns what may be speech that a provider has missed. No cough that it has passed over can hide a sentence. */

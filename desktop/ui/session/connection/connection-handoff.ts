@@ -4,17 +4,16 @@ import { mergeTermPhrases, type PhraseMap } from '../../../src/shared/memory/ter
 import type { AudioClass } from '../../audio/upload/audio-queue.ts';
 import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import { elapsedMs } from '../events/rounding.ts';
+import { NOTICES_WITHIN_MS } from '../hearing/assumptions.ts';
+import type { ProviderHearing } from '../hearing/provider-hearing.ts';
 import type { ProviderVoice } from '../output/voices/provider-voice.ts';
 import type { MessageRouter } from '../sentences/message-router.ts';
 import { START_CANCELLED, type SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
-import type { AudioUpload } from './audio-upload.ts';
 import type { ProviderConnector, Replacement } from './provider-connector.ts';
 import type { ProviderLink } from './provider-link.ts';
 
 const CORRECTION_QUIET_MS = 500;
-/** When all is translated and the provider has been silent for so long, that is a pause as well. */
-const PROVIDER_QUIET_MS = 3000;
 /** A provider that has been silent for this long is not going to send what it still owes. */
 const ANSWER_WAIT_MS = 15_000;
 
@@ -22,10 +21,10 @@ interface Neighbours {
   readonly ctx: SessionContext;
   readonly connector: ProviderConnector;
   readonly ending: SessionEnding;
+  readonly hearing: ProviderHearing;
   readonly link: ProviderLink;
   readonly providerVoice: ProviderVoice;
   readonly router: MessageRouter;
-  readonly upload: AudioUpload;
 }
 
 export interface CorrectionResult {
@@ -70,19 +69,16 @@ export class ConnectionHandoff {
 
   /** A platform session has one ticket for one connection, so it never rolls over. */
   rolloverWhenDue(audioClass: AudioClass): void {
-    const { ctx, link, router, upload } = this.#parts;
+    const { ctx, hearing, link, router } = this.#parts;
     const { lifecycle } = link;
     const { outputSettled } = router.stream;
     const possible = ctx.provider === 'qwen' && ctx.settings.apiSource !== 'platform';
-    if (!possible || this.#inProgress || upload.hangWatch.awaitsSignOfLife || !this.#canReplace) return;
+    if (!possible || this.#inProgress || !hearing.takesAudio || !this.#canReplace) return;
     const isDue =
       lifecycle.shouldRollover(ctx.now(), audioClass, outputSettled) ||
       (lifecycle.rolloverDue(ctx.now()) && outputSettled && this.#providerHearsPause);
     const isStillSafe = isDue && this.#findPause();
-    if (!isStillSafe) return;
-    // What a provider leaves unanswered may be music, or a soft voice while it hangs.
-    if (upload.owesVoice) upload.hangWatch.askForSignOfLife();
-    else void this.#rollOver(isStillSafe);
+    if (isStillSafe) hearing.replaceOrAsk(() => void this.#rollOver(isStillSafe));
   }
 
   get #canReplace(): boolean {
@@ -91,19 +87,19 @@ export class ConnectionHandoff {
 
   /** A handoff drops what is not uploaded whole or not answered. What has arrived is still shown and played. */
   get #sentenceUnderWay(): boolean {
-    const { link, providerVoice, router, upload } = this.#parts;
+    const { hearing, link, providerVoice, router } = this.#parts;
     const answerDue = link.lifecycle.speech.translationDue || router.stream.voiceDue;
     return (
-      upload.mayHoldUnheardSpeech || (answerDue && router.sinceLastEventMs < ANSWER_WAIT_MS) || providerVoice.receiving
+      hearing.mayHoldUnheardSpeech || (answerDue && router.sinceLastEventMs < ANSWER_WAIT_MS) || providerVoice.receiving
     );
   }
 
-  /** Our detector takes music and the talk of helpers for speech without end. */
+  /** No speech is noticed or owed. Our detector takes music and the talk of helpers for speech without end. */
   get #providerHearsPause(): boolean {
     const { ctx, link, router } = this.#parts;
     const { lifecycle } = link;
     const listenedMs = lifecycle.sessionAge(ctx.now()) ?? 0;
-    return !lifecycle.speech.translationDue && Math.min(listenedMs, router.sinceLastEventMs) >= PROVIDER_QUIET_MS;
+    return !lifecycle.speech.translationDue && Math.min(listenedMs, router.sinceLastEventMs) >= NOTICES_WITHIN_MS;
   }
 
   /** Returns null when the seller may be speaking, else the test whether the pause still lasts. */

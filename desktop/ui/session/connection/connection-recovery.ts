@@ -3,6 +3,7 @@ import { errorMessage } from '../../../src/shared/errors.ts';
 import { QUEUE_CAPACITY_MS } from '../../audio/upload/audio-queue.ts';
 import { elapsedMs } from '../events/rounding.ts';
 import { ExpeditableWait } from '../expeditable-wait.ts';
+import type { ProviderHearing } from '../hearing/provider-hearing.ts';
 import type { InputStopLifecycle } from '../input/input-stop-lifecycle.ts';
 import type { OutputGate } from '../output/output-gate.ts';
 import type { SeparateVoice } from '../output/voices/separate-voice.ts';
@@ -32,6 +33,7 @@ interface Neighbours {
   readonly connector: ProviderConnector;
   readonly ending: SessionEnding;
   readonly gate: OutputGate;
+  readonly hearing: ProviderHearing;
   readonly input: InputStopLifecycle;
   readonly link: ProviderLink;
   readonly readiness: SessionReadiness;
@@ -126,13 +128,13 @@ export class ConnectionRecovery {
    * the provider owes nothing any more.
    */
   #seal(): boolean {
-    const { ctx, connector, link, readiness, router, upload } = this.#parts;
+    const { ctx, connector, hearing, link, readiness, router, upload } = this.#parts;
     if (link.lost || !this.#wanted || !this.#mayOweTranslation()) return false;
     link.enter('sealed');
     connector.abortPendingReplacementConnection('provider_generation_fault_sealed');
     router.resetTranslationStream({ connectionLost: true });
     upload.disconnect();
-    const wasSound = upload.translated || ctx.now() - this.#resumedAtMs >= SOUND_CONNECTION_MS;
+    const wasSound = hearing.hasTranslated || ctx.now() - this.#resumedAtMs >= SOUND_CONNECTION_MS;
     this.#attempt = this.#unsoundInARow = wasSound ? 0 : this.#unsoundInARow + 1;
     if (wasSound) {
       this.#shownAttempt = 0;
@@ -153,11 +155,11 @@ export class ConnectionRecovery {
 
   /** After a stop's finish the provider may be through with everything, and only its answer is missing. */
   #mayOweTranslation(): boolean {
-    const { ending, router, upload } = this.#parts;
+    const { ending, hearing, router } = this.#parts;
     const { drain } = ending;
     if (!drain?.finishSent) return true;
     if (!drain.receiving) return false;
-    const owes = upload.owesSpeech || !router.stream.nothingLeft;
+    const owes = hearing.owesSpeech || !router.stream.nothingLeft;
     if (owes) drain.finishLost();
     else drain.translated('socket_closed');
     return owes;

@@ -1,13 +1,13 @@
 // Opens translation connections and listens to them: the first, each reconnect, and a replacement that takes over without a gap.
 import type { PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
 import type { SocketClose } from '../../audio/text-socket.ts';
+import type { ProviderHearing } from '../hearing/provider-hearing.ts';
 import type { OutputGate } from '../output/output-gate.ts';
 import { realtimeTranslationUrl } from '../routes/session-addresses.ts';
 import type { MessageRouter } from '../sentences/message-router.ts';
 import { START_CANCELLED, type SessionContext } from '../session-context.ts';
 import type { SessionReadiness } from '../start/session-readiness.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
-import type { AudioUpload } from './audio-upload.ts';
 import { ConnectionHandshake, type HandshakeEndReason } from './connection-handshake.ts';
 import type { OnConnectionFault } from './fault-notices.ts';
 import type { ProviderLink, ReadyConnection } from './provider-link.ts';
@@ -22,11 +22,11 @@ interface Neighbours {
   readonly ctx: SessionContext;
   readonly ending: SessionEnding;
   readonly gate: OutputGate;
+  readonly hearing: ProviderHearing;
   readonly link: ProviderLink;
   readonly onConnectionFault: OnConnectionFault;
   readonly readiness: SessionReadiness;
   readonly router: MessageRouter;
-  readonly upload: AudioUpload;
 }
 
 export interface Replacement {
@@ -116,12 +116,12 @@ export class ProviderConnector {
   }
 
   #listen(own: TranslationSocket, handshake: ConnectionHandshake): void {
-    const { gate, link, onConnectionFault, upload } = this.#parts;
+    const { gate, hearing, link, onConnectionFault, router } = this.#parts;
     const isActive = () => link.socket === own && link.accepts(own.generation);
     own.socket.addEventListener('open', () => handshake.sendSessionUpdate());
     own.socket.addEventListener('message', ({ data }) => {
       if (gate.stopping || typeof data !== 'string') return;
-      if (isActive()) void this.#deliver(data, own.generation);
+      if (isActive()) router.handleProviderMessage(data, own.generation);
       else handshake.receive(data);
     });
     own.socket.addEventListener('error', () => {
@@ -130,28 +130,9 @@ export class ProviderConnector {
     own.socket.addEventListener('close', (close) => {
       if (link.socket === own) this.#recordClose(own, close);
       if (handshake.end('socket_closed_before_ready') || !isActive()) return;
-      upload.noteEnd();
+      hearing.noteEnd();
       onConnectionFault();
     });
-  }
-
-  async #deliver(text: string, generation: number): Promise<void> {
-    const { ending, link, onConnectionFault, router, upload } = this.#parts;
-    const { hangWatch } = upload;
-    hangWatch.noteMessage();
-    const event = router.handleProviderMessage(text, generation);
-    if (event?.kind !== 'session_finished') return;
-    if (hangWatch.decision) {
-      await hangWatch.decision;
-      if (!link.accepts(generation)) return;
-    }
-    const { drain } = ending;
-    // It has ended the session of its own accord, hears nothing more, and may leave the socket open.
-    if (!drain?.finishSent) onConnectionFault();
-    else if (!hangWatch.owesTranslation) drain.providerFinished(generation);
-    else if (drain.askedAnew) drain.leaveUntranslated();
-    // Another connection may translate it.
-    else onConnectionFault();
   }
 
   #recordClose({ generation }: TranslationSocket, { code, wasClean, reason }: SocketClose): void {
@@ -169,15 +150,15 @@ export class ProviderConnector {
 
   /** Returns what to call when the old connection turns out to have been sound. */
   #takeOver(connection: ReadyConnection, latencyMs: number, handoffReason: string): () => void {
-    const { link, router, upload } = this.#parts;
+    const { hearing, link, router } = this.#parts;
     const { speech } = link.lifecycle;
     const restorePrevious = link.checkpoint();
     try {
       speech.close();
       speech.settleTranslated();
-      if (speech.settledMs > 0) upload.confirm(speech.settledMs + SENTENCE_END_ERROR_MS);
+      if (speech.settledMs > 0) hearing.confirm(speech.settledMs + SENTENCE_END_ERROR_MS);
       router.resetTranslationStream({ connectionLost: false });
-      const noteSound = upload.handOver();
+      const noteSound = hearing.handOver();
       this.#activate(connection, latencyMs, handoffReason);
       return noteSound;
     } catch (error) {
@@ -187,11 +168,11 @@ export class ProviderConnector {
   }
 
   #activate(connection: ReadyConnection, latencyMs: number, handoffReason: string | null): void {
-    const { ctx, link, readiness, upload } = this.#parts;
+    const { ctx, hearing, link, readiness } = this.#parts;
     const { events, settings, window, requestedSilenceMs: requestedMs } = ctx;
     const connectionGeneration = connection.socket.generation;
     link.activate(connection);
-    upload.activate(connectionGeneration);
+    hearing.noteConnected(connectionGeneration);
     window.noteMaterialsSubmitted(ctx.memoryContext);
     if (ctx.provider === 'qwen') {
       const actualMs = connection.qwenSilenceDurationMs;

@@ -1,6 +1,6 @@
 // Knows a connection's age, and whether the provider has translated all that was said: only then may another take over.
 import type { AudioClass } from '../../audio/upload/audio-queue.ts';
-import { SpeechTimeline } from './speech-timeline.ts';
+import { SpeechTimeline } from '../hearing/speech-timeline.ts';
 
 const DEFAULTS = {
   proactiveRolloverAfterMs: 240_000,

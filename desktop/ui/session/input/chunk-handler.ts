@@ -44,10 +44,7 @@ function mayBeginSpeech(decision: SpeechDecision): boolean {
 
 export class ChunkHandler {
   readonly #parts: Neighbours;
-  /**
-   * For so long the seller may only be taking a breath. When silence takes the place of what headphones let out, that must not
-   * end the sentence: its second half would count as another one, and be translated again after an outage.
-   */
+  /** For so long the seller may only be taking a breath. */
   #breathChunks = 0;
   /**
    * Headphones may have let it out. It waits for the next chunk, since many a word begins as softly: "四百" without its first
@@ -63,24 +60,32 @@ export class ChunkHandler {
   handlePcmChunk(chunk: Int16Array, capturedAtMs = this.#parts.ctx.now()): void {
     const { ctx, analysis, echo, handoff, progress, upload } = this.#parts;
     progress.observe('captured');
-    const isLeak = echo.isLeak(chunk, capturedAtMs);
+    const isLeak = echo.takeChunk(chunk, capturedAtMs);
     const decision = analysis.judge(chunk, capturedAtMs, isLeak);
     if (!ctx.translates) return;
 
     const inputHeld = ctx.window.facts().wasInputHeldAt(capturedAtMs);
+    if (ctx.provider === 'qwen' && mayBeginSpeech(decision) && !inputHeld) this.#keepConnectionForSpeech(capturedAtMs);
+    this.#breathChunks = isSpeaking(decision) && !isLeak ? speechDetectorPolicy.hangoverChunks : this.#breathChunks - 1;
     const echoRisk = echo.evaluateMicrophone(chunk);
     const isSilenced = echoRisk.confirmedRisk || inputHeld;
-    const zeroFill = isLeak || isSilenced;
-    this.#breathChunks = isSpeaking(decision) && !isLeak ? speechDetectorPolicy.hangoverChunks : this.#breathChunks - 1;
-    const isBreath = isLeak && this.#breathChunks > 0 && !isSilenced;
-    const audioClass = isBreath ? 'hangover' : zeroFill ? 'suppressed_silence' : audioClassOf(decision);
-    if (ctx.provider === 'qwen' && mayBeginSpeech(decision) && !inputHeld) this.#keepConnectionForSpeech(capturedAtMs);
-    const before = this.#maybeLeak;
-    this.#maybeLeak = isLeak && !isSilenced ? { pcm: chunk, audioClass } : null;
-    if (before) upload.send(before.pcm, before.audioClass, zeroFill);
-    if (!this.#maybeLeak && !upload.send(chunk, audioClass, zeroFill)) return;
+    const heardClass = isLeak ? this.#classOfLeak : audioClassOf(decision);
+    const audioClass = isSilenced ? 'suppressed_silence' : heardClass;
+    this.#sendMaybeLeak(isLeak || isSilenced);
+    if (isLeak && !isSilenced) this.#maybeLeak = { pcm: chunk, audioClass };
+    else if (!upload.send(chunk, audioClass, isSilenced)) return;
     handoff.rolloverWhenDue(audioClass);
     if (echoRisk.consecutiveRiskChunks === ECHO_REPORTED_AT_CHUNK) this.#reportEcho(echoRisk);
+  }
+
+  /** The silence in its place must not end the sentence: the second half would count as another, and be translated again. */
+  get #classOfLeak(): AudioClass {
+    return this.#breathChunks > 0 ? 'hangover' : 'suppressed_silence';
+  }
+
+  #sendMaybeLeak(zeroFill: boolean): void {
+    if (this.#maybeLeak) this.#parts.upload.send(this.#maybeLeak.pcm, this.#maybeLeak.audioClass, zeroFill);
+    this.#maybeLeak = null;
   }
 
   /** A handoff now would split the sentence between two connections. */

@@ -71,10 +71,10 @@ export class EchoGuard {
   }
 
   /**
-   * The chunk holds nothing but what headphones may let out, which a provider could translate again. A single faint chunk may
-   * be the end of a word. Takes every chunk, before `hearsRoom` does.
+   * Takes every chunk, before `hearsRoom` does, and learns how loud the seller is. Returns true when it holds nothing but what
+   * headphones may let out, which a provider could translate again. A single faint chunk may be the end of a word.
    */
-  isLeak(chunk: Int16Array, capturedAtMs: number): boolean {
+  takeChunk(chunk: Int16Array, capturedAtMs: number): boolean {
     const levelDb = rmsDbfs(chunk);
     const wasFaint = this.#isFaint;
     // What comes later is no echo in the room.

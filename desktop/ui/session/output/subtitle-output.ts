@@ -111,7 +111,7 @@ export class SubtitleOutput {
     const isBeingRead = isKnown && this.#timedText === text;
     if (isBeingRead || (!this.#timedText && this.#waiting === 0))
       this.publishOverlay({ translation: text, source: sourceText, itemId });
-    else if (!isKnown) this.queueTtsSubtitleFallback([this.#cue], VOICE_RETURNED);
+    else if (!isKnown) this.queueSubtitles([this.#cue], VOICE_RETURNED);
   }
 
   /** A spoken cue is over. Cleared at once, the whole box would flicker between two cues. */
@@ -160,7 +160,7 @@ export class SubtitleOutput {
    * Shows cues one after another, each long enough to be read: those that will not be spoken, and sentences of the provider's
    * own voice, which may come all at once.
    */
-  queueTtsSubtitleFallback(cues: readonly SubtitleFallbackCue[], reason: string): void {
+  queueSubtitles(cues: readonly SubtitleFallbackCue[], reason: string): void {
     const { ctx, gate, progress } = this.#parts;
     if (ctx.splitTtsEnabled && reason !== VOICE_RETURNED) progress.observeUnspoken(cues.length);
     for (const [index, cue] of cues.entries()) {
@@ -199,7 +199,7 @@ export class SubtitleOutput {
   publishSubtitleAfterLocalGate(clause: OutputClause, key: string): void {
     const { ctx, link } = this.#parts;
     const { text, source, unitId, providerUnitId, cueKey: structuralKey } = clause;
-    this.queueTtsSubtitleFallback([{ text, sourceText: source, structuralKey }], `direct-subtitle-${key}`);
+    this.queueSubtitles([{ text, sourceText: source, structuralKey }], `direct-subtitle-${key}`);
     ctx.events.record('translation.direct_to_subtitle', outputActions('subtitle-only'));
     ctx.recordTranscript({
       stage: 'subtitle-published',

@@ -7,7 +7,6 @@ import { decodeFrame } from '../provider-events/frame-fields.ts';
 import { errorEventFields, ownAccountRefusal, UNKNOWN_ERROR_CODE } from '../provider-events/provider-error.ts';
 import { createProviderEventParser } from '../provider-events/provider-event-parser.ts';
 import {
-  isAudioEvent,
   textOfEvent,
   textSideOf,
   type NormalizedProviderEvent,
@@ -22,9 +21,6 @@ import { TranslationHistoryRecorder } from './translation-history-recorder.ts';
 import { TranslationStream, type SessionWide } from './translation-stream.ts';
 
 const HISTORY_INCOMPLETE = '本场翻译记录未能完整保存，请检查本机存储空间。';
-
-/** Events that come only at the end of some speech. */
-const ANSWERS = ['speech_stopped', 'source_final', 'translation_final'] as const;
 
 interface Neighbours extends StreamNeighbours {
   readonly ending: SessionEnding;
@@ -56,7 +52,7 @@ export class MessageRouter {
         now: ctx.now,
         idPrefix: `${ctx.translationHistoryNamespace}:`,
         startedAt: ctx.liveStartedAtMs,
-        isRepeating: () => parts.upload.repeats,
+        isRepeating: () => parts.kept.repeats,
         allSaved: () => ctx.window.setHistorySaveNotice(''),
       },
     );
@@ -66,10 +62,10 @@ export class MessageRouter {
         parts.subtitles.noteSentence(unitId);
         return unitId;
       },
-      repeats: new RepeatedSentences(() => parts.upload.repeats),
+      repeats: new RepeatedSentences(() => parts.kept.repeats),
       firstClause: new FirstClauseDiagnostic(parts),
     };
-    this.#repeatedSources = new RepeatedSentences(() => parts.upload.repeats);
+    this.#repeatedSources = new RepeatedSentences(() => parts.kept.repeats);
     this.#stream = new TranslationStream(parts, this.#sessionWide);
   }
 
@@ -109,50 +105,21 @@ export class MessageRouter {
     providerVoice.replaceSpentPlayer();
   }
 
-  /** Returns the message's event, or null when its connection is not the active one. */
-  handleProviderMessage(message: string, generation: number): NormalizedProviderEvent | null {
-    const { ctx, link } = this.#parts;
+  handleProviderMessage(message: string, generation: number): void {
+    const { ctx, ending, hearing, link } = this.#parts;
     if (!link.accepts(generation)) {
       const generations = { connectionGeneration: generation, activeGeneration: link.generation };
-      ctx.events.record('media.provider_output_stale_generation_discarded', {
-        ...generations,
-        deferredInternalRelease: false,
-      });
-      return null;
+      const detail = { ...generations, deferredInternalRelease: false };
+      return ctx.events.record('media.provider_output_stale_generation_discarded', detail);
     }
     ctx.window.showMetric('metricEvents', String(++this.#eventCount));
     const frame = decodeFrame(message);
     const event = this.#parser.parse(frame);
     if (event.kind !== 'ignored') this.#lastEventAtMs = ctx.now();
-    this.#take(event, asRecord(frame), generation);
-    return event;
-  }
-
-  #take(event: NormalizedProviderEvent, frame: PlainRecord, generation: number): void {
-    const { ending, link, upload } = this.#parts;
-    const { hangWatch } = upload;
-    if (!link.accepts(generation)) return;
-    const reachedMs = this.#reachedMs(event);
-    upload.noteHeard(event.endTimeMs ?? event.startTimeMs ?? 0);
-    if (!hangWatch.decision) {
-      const isRest = hangWatch.awaitsVoice && event.kind !== 'session_finished';
-      if (hangWatch.awaitsSignOfLife && event.kind !== 'ignored' && !isRest) return upload.takeSignOfLife(reachedMs);
-      if (reachedMs !== undefined) hangWatch.noteReached(reachedMs);
-      if (!hangWatch.decision) hangWatch.noteText(event);
-    }
-    if (hangWatch.decision) return void hangWatch.decision.then(() => this.#take(event, frame, generation));
-    if (isOneOf(event.kind, ANSWERS)) hangWatch.noteAnswer(event.endTimeMs);
-    if (isAudioEvent(event)) hangWatch.noteVoice(event.kind === 'audio_done');
-    if (event.kind === 'source_final') ending.drain?.sourceFinal();
-    this.#accept(event, frame);
-  }
-
-  /** The place in the audio up to which the provider has come, when the event says so. */
-  #reachedMs({ kind, providerUnitId = '', startTimeMs, endTimeMs }: NormalizedProviderEvent): number | undefined {
-    const { speech } = this.#parts.link.lifecycle;
-    if (kind === 'session_finished') return speech.transmittedMs;
-    // A provider that hung at the beginning of a sentence reports only its end.
-    return kind === 'speech_stopped' && speech.startOf(providerUnitId) < 0 ? endTimeMs : startTimeMs;
+    hearing.take(event, generation, () => {
+      if (event.kind === 'source_final') ending.drain?.sourceFinal();
+      this.#accept(event, asRecord(frame));
+    });
   }
 
   #accept(event: NormalizedProviderEvent, frame: PlainRecord): void {
@@ -186,10 +153,7 @@ export class MessageRouter {
     if (isOneOf(kind, PROVIDER_RESPONSE_EVIDENCE_KINDS)) link.witness.observeResponse(link.generation, kind);
 
     if (kind === 'error') return this.#reportError(event);
-    if (kind === 'session_finished') {
-      this.#stream.finish();
-      return ctx.events.record('provider.session_finished', { eventCount: this.#eventCount });
-    }
+    if (kind === 'session_finished') return this.#finishSession(link.generation);
     if (!isEmptyTranslationFinal(event)) return this.#stream.accept(event);
     ctx.events.record('provider.empty_translation_final_ignored', {
       rawType: event.rawType,
@@ -197,6 +161,19 @@ export class MessageRouter {
       startTimePresent: typeof frame.start_time === 'number',
       endTimePresent: typeof frame.end_time === 'number',
     });
+  }
+
+  #finishSession(generation: number): void {
+    const { ctx, ending, hearing, onConnectionFault } = this.#parts;
+    this.#stream.finish();
+    ctx.events.record('provider.session_finished', { eventCount: this.#eventCount });
+    const { drain } = ending;
+    // It has ended the session of its own accord, hears nothing more, and may leave the socket open.
+    if (!drain?.finishSent) onConnectionFault();
+    else if (!hearing.owesTranslation) drain.providerFinished(generation);
+    else if (drain.askedAnew) drain.leaveUntranslated();
+    // Another connection may translate it.
+    else onConnectionFault();
   }
 
   #refusedUnitId(event: NormalizedProviderEvent): string | undefined {
@@ -211,7 +188,7 @@ export class MessageRouter {
   }
 
   #recoverFrom(event: NormalizedProviderEvent): void {
-    const { ctx, link, onConnectionFault, upload } = this.#parts;
+    const { ctx, hearing, link, onConnectionFault } = this.#parts;
     const { errorMessage = '真实接口返回错误', accountRefusal } = event;
     // Whatever was said, an unpaid account would have been refused.
     const unitId = accountRefusal ? undefined : this.#refusedUnitId(event);
@@ -219,8 +196,8 @@ export class MessageRouter {
     const { providerErrorCode } = errorEventFields(event);
     const code = providerErrorCode === UNKNOWN_ERROR_CODE ? null : providerErrorCode;
     // An error that names a sentence leaves the connection as it was.
-    if (unitId === '' || (unitId && upload.blameSentence(unitId))) return;
-    if (!unitId && !accountRefusal) upload.noteEnd();
+    if (unitId === '' || (unitId && hearing.noteRefusal(unitId))) return;
+    if (!unitId && !accountRefusal) hearing.noteEnd();
     const message = code ? `${errorMessage}（代码 ${code}）` : errorMessage;
     onConnectionFault({ message, providerErrorCode: code });
   }

@@ -1,7 +1,8 @@
 // What the sentences of a connection work with.
-import type { AudioUpload } from '../connection/audio-upload.ts';
 import type { ProviderLink } from '../connection/provider-link.ts';
 import type { FirstLatencies } from '../diagnostics/first-latencies.ts';
+import type { KeptSpeech } from '../hearing/kept-speech.ts';
+import type { ProviderHearing } from '../hearing/provider-hearing.ts';
 import type { OutputGate } from '../output/output-gate.ts';
 import type { SubtitleOutput } from '../output/subtitle-output.ts';
 import type { ProviderVoice } from '../output/voices/provider-voice.ts';
@@ -14,12 +15,13 @@ import type { CurrentUnit } from './current-unit.ts';
 export interface StreamNeighbours {
   readonly ctx: SessionContext;
   readonly gate: OutputGate;
+  readonly hearing: ProviderHearing;
+  readonly kept: KeptSpeech;
   readonly latencies: FirstLatencies;
   readonly link: ProviderLink;
   readonly providerVoice: ProviderVoice;
   readonly separateVoice: SeparateVoice;
   readonly subtitles: SubtitleOutput;
-  readonly upload: AudioUpload;
 }
 
 /** What a stream keeps for either provider. */

@@ -1,8 +1,9 @@
 // Lets the provider translate all that was said before a stop, reconnecting if need be, and lets the voice play it.
-import { UPSTREAM_STALL_TIMEOUT_MS } from '../../audio/upload/response-stall-detector.ts';
 import type { AudioUpload } from '../connection/audio-upload.ts';
 import type { ConnectionRecovery } from '../connection/connection-recovery.ts';
 import type { ProviderLink } from '../connection/provider-link.ts';
+import { UPSTREAM_STALL_TIMEOUT_MS } from '../hearing/assumptions.ts';
+import type { ProviderHearing } from '../hearing/provider-hearing.ts';
 import type { OutputGate } from '../output/output-gate.ts';
 import type { SubtitleOutput } from '../output/subtitle-output.ts';
 import type { ProviderVoice } from '../output/voices/provider-voice.ts';
@@ -18,6 +19,7 @@ const ASKED_AGAIN_MS = 5000;
 
 export interface DrainedParts {
   readonly gate: OutputGate;
+  readonly hearing: ProviderHearing;
   readonly link: ProviderLink;
   readonly providerVoice: ProviderVoice;
   readonly recovery: ConnectionRecovery;
@@ -28,8 +30,8 @@ export interface DrainedParts {
 }
 
 export async function drainTranslationOnStop(parts: DrainedParts, drain: FinishDrain): Promise<StopDrainResult> {
-  const { gate, link, recovery, separateVoice, upload } = parts;
-  if (link.lost && !upload.owesSpeech) drain.translated('empty');
+  const { gate, hearing, link, recovery, separateVoice } = parts;
+  if (link.lost && !hearing.owesSpeech) drain.translated('empty');
   if (drain.receiving) recovery.retryNow();
   separateVoice.retryNow();
   let patienceMs = UPSTREAM_STALL_TIMEOUT_MS;
@@ -61,9 +63,9 @@ export async function drainTranslationOnStop(parts: DrainedParts, drain: FinishD
 }
 
 /** The finish may go out only behind the last byte of audio, and again on a new connection when that one is lost. */
-function tryToSendFinish({ link, recovery, upload }: DrainedParts, drain: FinishDrain): void {
+function tryToSendFinish({ hearing, link, recovery, upload }: DrainedParts, drain: FinishDrain): void {
   if (!link.usable) return void recovery.recover();
-  upload.hangWatch.checkSignOfLife();
+  hearing.checkSignOfLife();
   upload.flushBufferedPcm();
   if (!link.usable || !upload.allSent) return;
   drain.markFinishSent(link.generation);
@@ -75,9 +77,9 @@ function tryToSendFinish({ link, recovery, upload }: DrainedParts, drain: Finish
 }
 
 /** The seller says nothing more, so a provider that is silent for so long may not answer at all. */
-function providerHangs({ upload }: DrainedParts, drain: FinishDrain, patienceMs: number): boolean {
-  if (Math.min(drain.finishWaitedMs, upload.hangWatch.sinceLastMessageMs) < patienceMs) return false;
-  if (upload.owesSpeech) upload.hangWatch.giveUpConnection();
+function providerHangs({ hearing }: DrainedParts, drain: FinishDrain, patienceMs: number): boolean {
+  if (Math.min(drain.finishWaitedMs, hearing.sinceLastMessageMs) < patienceMs) return false;
+  if (hearing.owesSpeech) hearing.giveUpConnection();
   else drain.translated('timeout');
   return true;
 }

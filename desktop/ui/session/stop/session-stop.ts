@@ -82,6 +82,7 @@ export class SessionStop {
       connector,
       ending,
       health,
+      hearing,
       link,
       microphone,
       microphoneRecovery,
@@ -99,7 +100,7 @@ export class SessionStop {
     progress.stop();
     if (mode === 'drain') {
       const drain = ending.beginDrain(ctx, {
-        owesSpeech: () => upload.owesVoice,
+        owesSpeech: () => hearing.owesVoice,
         delivered: () => progress.delivered,
         unheard: () => progress.unheard,
       });

@@ -12,6 +12,8 @@ const OFFSET_STEP = 12;
 
 export const sourceOf = (sentence: number) => `第${sentence}件商品今天特价。`;
 export const translationOf = (sentence: number) => `Item ${sentence} is on sale.`;
+/** The rows of the live history. */
+export const rowsOf = (...sentences: number[]) => sentences.map((n) => [sourceOf(n), translationOf(n)]);
 export const numberIn = (text: string) => Number(/\d+/.exec(text)?.[0]);
 
 /** Every sample of a sentence's translated voice has this value. */

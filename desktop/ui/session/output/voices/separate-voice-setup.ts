@@ -104,7 +104,7 @@ export function reportingCallbacks(parts: Listeners): SplitTtsCallbacks {
       if (text && item) subtitles.showCue(text, item.sourceText, item.id);
       else subtitles.endCue();
     },
-    onSubtitleFallback: (cues, reason) => subtitles.queueTtsSubtitleFallback(cues, reason),
+    onSubtitleFallback: (cues, reason) => subtitles.queueSubtitles(cues, reason),
     onFirstAudio: (latencyMs) => latencies.noteSeparateVoicePacket(latencyMs),
     onFirstWebAudioScheduled: (first) => latencies.noteAudioScheduled(first),
     onAudioChunk: (samples, sampleRate) => echo.rememberPlaybackForLoopback(samples, sampleRate),

@@ -143,7 +143,7 @@ export class UnsaidSentences {
     const cues = this.#takeCues();
     // The subtitles wait for the cue that is being heard.
     void gate.queueDisplay(() => this.#waitForPlaybackEnd(player));
-    subtitles.queueTtsSubtitleFallback(cues, TERMINAL_FAILURE);
+    subtitles.queueSubtitles(cues, TERMINAL_FAILURE);
     this.#fallbacks++;
     void gate.queueDisplay(() => {
       this.#fallbacks--;

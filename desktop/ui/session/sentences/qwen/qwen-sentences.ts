@@ -1,5 +1,4 @@
 // The road of a Qwen sentence. Its translation is shown and spoken at once; its source joins it when Qwen has linked the two.
-import { BoundedMap } from '../../../../src/shared/bounded.ts';
 import { CAPTION_PLACEHOLDERS, TRANSLATING } from '../../../messages/caption-placeholders.ts';
 import { LIVE_NOTICES, sentenceWithdrawn } from '../../../messages/live-notices.ts';
 import { qwenClauseUnit, qwenCueKey } from '../../output/output-clause.ts';
@@ -19,11 +18,11 @@ import {
 import { SourceTranslationRelationMap } from '../pairing/source-translation-relation-map.ts';
 import { MAX_REPEATED_SENTENCES, type RepeatedSentences } from '../repeated-sentences.ts';
 import type { StreamNeighbours, StreamState } from '../stream-neighbours.ts';
+import { DeliveredSentences } from './delivered-sentences.ts';
+import { PendingRefusals } from './pending-refusals.ts';
 import { QwenClauseStreams } from './qwen-clause-streams.ts';
 import type { FirstClauseDiagnostic } from './qwen-diagnostics.ts';
 import { QWEN_REMEMBERED_UNITS, QwenNativeUnits } from './qwen-native-units.ts';
-import { UnreportedSpeech } from './unreported-speech.ts';
-import { UntranscribedSpeech } from './untranscribed-speech.ts';
 
 const provider = 'qwen';
 
@@ -36,17 +35,9 @@ export class QwenSentences {
   readonly #clauseStreams: QwenClauseStreams;
   readonly #relations = new SourceTranslationRelationMap(QWEN_REMEMBERED_UNITS);
   readonly #pairs = new SentenceFinalPairMatcher(MAX_REPEATED_SENTENCES);
-  readonly #untranscribed: UntranscribedSpeech;
-  readonly #unreported: UnreportedSpeech;
-  /** Every translation of this connection that has begun, in order, and whether its audio was confirmed. */
-  readonly #confirmed = new BoundedMap<string, boolean>(QWEN_REMEMBERED_UNITS);
-  /** The translation that was linked or has begun last. */
-  #newestUnitId = '';
+  readonly #pendingRefusals: PendingRefusals;
+  readonly #delivered: DeliveredSentences;
   #displayedSourceUnitId = '';
-  /** The oldest speech whose translation Qwen has cancelled. When the seller speaks on, it often sends another. */
-  #cancelledSourceUnitId = '';
-  /** How much of the connection's audio has been let go of. */
-  #confirmedMs = 0;
 
   constructor(
     parts: StreamNeighbours,
@@ -58,9 +49,9 @@ export class QwenSentences {
     this.#stream = stream;
     this.#repeats = repeats;
     this.#firstClause = firstClause;
-    this.#untranscribed = new UntranscribedSpeech(parts, this.#relations);
-    this.#unreported = new UnreportedSpeech(parts);
-    this.#native = new QwenNativeUnits(parts, (unitId) => this.#confirmWhenWhole(unitId));
+    this.#pendingRefusals = new PendingRefusals(parts, this.#relations);
+    this.#delivered = new DeliveredSentences(parts, this.#relations, (unitId) => this.#isWhole(unitId));
+    this.#native = new QwenNativeUnits(parts, (unitId) => this.#delivered.confirmWhenWhole(unitId));
     this.#clauseStreams = new QwenClauseStreams(parts, stream.clauses, firstClause);
   }
 
@@ -72,12 +63,6 @@ export class QwenSentences {
     return this.#native.voiceDue;
   }
 
-  /** The pause after which Qwen ends a sentence. */
-  get #silenceMs(): number {
-    const { ctx, link } = this.#parts;
-    return link.qwenSilenceDurationMs ?? ctx.requestedSilenceMs;
-  }
-
   /** The finals that a lost connection still owes for sentences that the audience has heard to their end. */
   get owedFinals(): NormalizedProviderEvent[] {
     const final = { provider, kind: 'translation_final', rawType: 'connection-lost' } as const;
@@ -85,30 +70,25 @@ export class QwenSentences {
     return spoken.map(([providerUnitId, stableText]) => ({ ...final, providerUnitId, stableText }));
   }
 
-  /**
-   * The unit of the speech that was translated; empty when all of that has come. If the translation was broken off before
-   * Qwen linked the two, it is the oldest speech that is owed.
-   */
+  /** The unit of the speech that was translated; empty when all of that has come. */
   speechBehind(translationUnitId: string): string {
-    if (this.#confirmed.get(translationUnitId)) return '';
-    const { owedUnitIds } = this.#parts.link.lifecycle.speech;
-    return this.#relations.sourceForTranslation(translationUnitId) || (owedUnitIds[0] ?? '');
+    return this.#delivered.speechBehind(translationUnitId);
   }
 
   /** For speech that Qwen could not write down. Calls `refuse` unless that is translated all the same. */
   refuseUntranslated(sourceUnitId: string, refuse: () => void): void {
     // It has a place among the others, also if Qwen has not said where it lies.
-    this.#recognise(sourceUnitId);
-    this.#untranscribed.add(sourceUnitId, refuse);
+    this.#delivered.recognise(sourceUnitId);
+    this.#pendingRefusals.add(sourceUnitId, refuse);
   }
 
   /** Qwen translates nothing more. */
   finish(): void {
-    this.#untranscribed.decideAll();
+    this.#pendingRefusals.decideAll();
   }
 
   end(): void {
-    this.#untranscribed.end();
+    this.#pendingRefusals.end();
   }
 
   /** Ends the voice of every sentence that is not whole yet: it comes again with the next connection. */
@@ -117,11 +97,9 @@ export class QwenSentences {
     const { speech } = link.lifecycle;
     // What Qwen has not placed may have been written down late, and the next sentence been sent by then.
     if (speech.isLocated && speech.keptPace(ctx.now())) speech.close();
-    this.#confirmLateEnds();
+    this.#delivered.confirmLateEnds();
     const { generation } = link;
-    // Qwen works in order, so all that has begun before a confirmed one is over, even if its voice never came.
-    const lastConfirmed = [...this.#confirmed.values()].lastIndexOf(true);
-    const unitIds = [...this.#confirmed.keys()].slice(lastConfirmed + 1).filter((unitId) => !this.#isWhole(unitId));
+    const unitIds = this.#delivered.unfinishedUnitIds;
     const cueKeys = unitIds.map((unitId) => qwenCueKey(generation, unitId));
     for (const cueKey of cueKeys) gate.withdraw(cueKey);
     providerVoice.player?.withdrawUnfinished(unitIds);
@@ -158,7 +136,7 @@ export class QwenSentences {
     const { kind, providerUnitId: unitId, startTimeMs, endTimeMs } = event;
     if (kind === 'speech_started' && unitId && startTimeMs !== undefined) {
       link.lifecycle.markProviderSpeechStarted(unitId, startTimeMs);
-      this.#confirmLateEnds();
+      this.#delivered.confirmLateEnds();
     }
     if (kind === 'speech_stopped' && unitId && endTimeMs !== undefined)
       link.lifecycle.markProviderSpeechStopped(unitId, endTimeMs);
@@ -173,11 +151,11 @@ export class QwenSentences {
   /** A frame that does not name the translation means the one that is under way. */
   #acceptCancelled({ translationProviderUnitId }: NormalizedProviderEvent): void {
     const isOpen = (unitId: string) => unitId !== '' && this.#pairs.translationState(provider, unitId) === 'open';
-    const unitId = translationProviderUnitId ?? (isOpen(this.#newestUnitId) ? this.#newestUnitId : '');
-    const { owedUnitIds } = this.#parts.link.lifecycle.speech;
-    if (!owedUnitIds.includes(this.#cancelledSourceUnitId)) this.#cancelledSourceUnitId = this.speechBehind(unitId);
+    const { newestUnitId } = this.#delivered;
+    const unitId = translationProviderUnitId ?? (isOpen(newestUnitId) ? newestUnitId : '');
+    this.#delivered.noteCancelled(unitId);
     if (!isOpen(unitId)) return;
-    this.#confirmed.delete(unitId);
+    this.#delivered.forget(unitId);
     this.#native.cancel(unitId);
     this.#clauseStreams.discard(unitId);
     this.#parts.subtitles.withdrawCaption(unitId);
@@ -214,18 +192,13 @@ export class QwenSentences {
       window.markSelectedQuestionAnswered(provider, providerUnitId, event.startTimeMs, event.endTimeMs);
   }
 
-  #recognise(sourceUnitId: string): void {
-    const { ctx, link } = this.#parts;
-    link.lifecycle.speech.recognise(sourceUnitId, this.#silenceMs, ctx.now());
-  }
-
   #acceptSourceEnd(unitId: string, hasWords: boolean): void {
     const { speech } = this.#parts.link.lifecycle;
-    this.#recognise(unitId);
+    this.#delivered.recognise(unitId);
     if (hasWords) return;
     // A cough gets no translation, so nothing may wait for one.
     speech.settle(unitId);
-    this.#confirmSettled();
+    this.#delivered.confirmSettled();
   }
 
   #acceptPartial(event: NormalizedProviderEvent): void {
@@ -288,18 +261,16 @@ export class QwenSentences {
     this.#parts.link.lifecycle.markProviderTranslationFinalForSource(
       this.#relations.sourceForTranslation(providerUnitId),
     );
-    this.#unreported.noteTranslation(providerUnitId, this.#silenceMs);
+    this.#delivered.noteText(providerUnitId);
     const result = this.#pairs.pushTranslationFinal({ provider, providerUnitId, text });
     this.#acceptPairResult(result, rawType);
-    this.#confirmWhenWhole(providerUnitId);
+    this.#delivered.confirmWhenWhole(providerUnitId);
     return result;
   }
 
   #noteBegun(unitId: string): void {
-    this.#untranscribed.noteTranslating();
-    if (this.#confirmed.has(unitId)) return;
-    this.#confirmed.set(unitId, false);
-    this.#newestUnitId = unitId;
+    this.#pendingRefusals.noteTranslating();
+    this.#delivered.noteBegun(unitId);
   }
 
   /** Its text is final, and its voice has come. */
@@ -307,51 +278,12 @@ export class QwenSentences {
     return this.#pairs.translationState(provider, unitId) !== 'open' && !this.#native.lacksVoice(unitId);
   }
 
-  /** From then on a lost connection cannot take the sentence away, and its audio need not be kept. */
-  #confirmWhenWhole(unitId: string): void {
-    if (!this.#isWhole(unitId)) return;
-    const { speech } = this.#parts.link.lifecycle;
-    const sourceUnitId = this.#relations.sourceForTranslation(unitId);
-    if (sourceUnitId) this.#recognise(sourceUnitId);
-    this.#tellSkipped(sourceUnitId);
-    if (sourceUnitId || !this.#confirmed.get(unitId)) speech.settleThrough(sourceUnitId);
-    this.#confirmed.set(unitId, true);
-    this.#confirmSettled();
-    const unreportedMs = this.#unreported.endOf(unitId);
-    // Each confirmation also lowers the loudness that the upload has learnt for the seller.
-    if (unreportedMs > 0) this.#parts.upload.confirm(unreportedMs);
-  }
-
-  /**
-   * Qwen works in order: with a later sentence translated, no other translation of the cancelled one will come. But when
-   * the seller spoke on, that later one may hold both.
-   */
-  #tellSkipped(translatedSourceUnitId: string): void {
-    const { ctx, link } = this.#parts;
-    const { speech } = link.lifecycle;
-    const cancelled = this.#cancelledSourceUnitId;
-    if (speech.startOf(cancelled) >= speech.startOf(translatedSourceUnitId)) return;
-    this.#cancelledSourceUnitId = '';
-    if (speech.owedUnitIds.includes(cancelled))
-      ctx.window.showWorkbenchMessage(LIVE_NOTICES.sentenceCancelled, 'error');
-  }
-
-  #confirmSettled(): void {
-    this.#confirmedMs = this.#parts.link.lifecycle.speech.settledMs;
-    this.#parts.upload.confirm(this.#confirmedMs);
-  }
-
-  /** Where a sentence has ended can come out only later. */
-  #confirmLateEnds(): void {
-    if (this.#parts.link.lifecycle.speech.settledMs > this.#confirmedMs) this.#confirmSettled();
-  }
-
   #acceptLink(event: NormalizedProviderEvent): void {
     const { ctx, link } = this.#parts;
     const { sourceProviderUnitId = '', translationProviderUnitId = '', rawType } = event;
-    if (!this.#confirmed.has(translationProviderUnitId)) this.#newestUnitId = translationProviderUnitId;
+    this.#delivered.noteLinked(translationProviderUnitId);
     const related = this.#relations.link(event);
-    this.#untranscribed.decideUntil(sourceProviderUnitId);
+    this.#pendingRefusals.decideUntil(sourceProviderUnitId);
     // The speech before this one was refused, and all since then will be sent again.
     if (link.lost) return;
     const paired = this.#pairs.link(event);
@@ -365,7 +297,7 @@ export class QwenSentences {
     if (conflict) return this.#withdraw(paired.conflictedTranslationProviderUnitIds ?? []);
     if (this.#pairs.translationState(provider, translationProviderUnitId) !== 'open')
       link.lifecycle.markProviderTranslationFinalForSource(sourceProviderUnitId);
-    this.#confirmWhenWhole(translationProviderUnitId);
+    this.#delivered.confirmWhenWhole(translationProviderUnitId);
     this.#acceptPairResult(paired, rawType);
   }
 
@@ -410,7 +342,7 @@ export class QwenSentences {
     subtitles.showNativeSource(unitId, source);
     // After an outage many sentences come at once, and the captions would pass faster than anyone can read.
     const structuralKey = qwenCueKey(link.generation, unitId);
-    subtitles.queueTtsSubtitleFallback([{ text, sourceText: source, structuralKey }], 'caption');
+    subtitles.queueSubtitles([{ text, sourceText: source, structuralKey }], 'caption');
   }
 
   #showSpokenPair({ sourceProviderUnitId, translationProviderUnitId, sourceText, translatedText }: SentencePair): void {

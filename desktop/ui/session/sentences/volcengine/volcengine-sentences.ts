@@ -68,10 +68,10 @@ export class VolcengineSentences {
 
   /** From here on the sentence needs no connection, so its audio need not be kept. */
   #confirmAudio({ endTimeMs = 0 }: NormalizedProviderEvent): void {
-    const { ctx, link, upload } = this.#parts;
+    const { ctx, hearing, link } = this.#parts;
     const { speech } = link.lifecycle;
     const isKnown = endTimeMs > 0 && endTimeMs <= speech.transmittedMs;
-    upload.confirm(isKnown ? endTimeMs : speech.lastSentenceEndMs(ctx.requestedSilenceMs));
+    hearing.confirm(isKnown ? endTimeMs : speech.lastSentenceEndMs(ctx.requestedSilenceMs));
   }
 
   #acceptSource(event: NormalizedProviderEvent): void {

@@ -1,12 +1,11 @@
 // Notices a provider that has stopped answering although its connection is open.
-import { MICROPHONE_SAMPLE_RATE } from '../pcm16.ts';
-import { QUEUE_CAPACITY_MS } from './audio-queue.ts';
-import type { OutgoingChunk } from './ingress-buffer.ts';
+import { MICROPHONE_SAMPLE_RATE } from '../../audio/pcm16.ts';
+import { QUEUE_CAPACITY_MS } from '../../audio/upload/audio-queue.ts';
+import type { JudgedChunk } from '../../audio/upload/sound-levels.ts';
+import { ANSWERS_WITHIN_MS, NOTICES_WITHIN_MS, UPSTREAM_STALL_TIMEOUT_MS } from './assumptions.ts';
 
-export const UPSTREAM_STALL_TIMEOUT_MS = 12_000;
-export const UPSTREAM_STALL_VOICED_MS = 10_000;
-export const UPSTREAM_STALL_RECENT_VOICE_MS = 1000;
-const RARE_SPEECH_TIMEOUT_MS = 30_000;
+const UPSTREAM_STALL_VOICED_MS = 10_000;
+const UPSTREAM_STALL_RECENT_VOICE_MS = 1000;
 /** After that a reconnect would be too late for the oldest speech, which is kept for two minutes. */
 export const LONGEST_TIMEOUT_MS = 96_000;
 /** A seller who pauses for longer is no longer talking. */
@@ -14,31 +13,29 @@ const LONGEST_BREATH_MS = 3000;
 /** A cough is shorter. */
 const SHORTEST_SPEECH_MS = 200;
 const SHORTEST_HANG_MS = 6000;
-/** How much later than we a provider may hear a sentence begin. */
-const LATEST_BEGINNING_MS = 3000;
 /** All that is kept for another connection, in chunks of 100 ms. */
 const REMEMBERED_CHUNKS = QUEUE_CAPACITY_MS / 100;
 
 const NONE = { durationMs: 0, sentAt: Infinity, clearMs: 0, clearSentAt: Infinity };
 
 /**
- * A provider has stalled when it stays silent while the presenter has been talking for long, and still is, or for half a
- * minute after any speech. What we take for speech may be music, though, on which every new connection is silent as well. So
- * each stall doubles the patience, until some speech is noticed at once. Known music may hide only a soft voice, and has the
- * longest patience from the start.
+ * A provider has stalled when it stays silent while the presenter has been talking for long, and still is, or for half
+ * a minute after any speech. What we take for speech may be music, though, on which every new connection is silent as
+ * well. So each stall doubles the patience, until some speech is noticed at once. Known music may hide only a soft
+ * voice, and has the longest patience from the start.
  */
 export class ResponseStallDetector {
   #patience = 1;
   /**
-   * What is left of it once some speech is noticed by a provider that never says where: it may say nothing before the end of a
-   * long sentence.
+   * What is left of it once some speech is noticed by a provider that never says where: it may say nothing before the
+   * end of a long sentence.
    */
   #sentencePatience = 1;
   /** The connections that were given up one after another because they left something out. They may only be slow. */
   #givenUp = 0;
   /**
-   * It was silent on speech for long, here or on the last connection, and has noticed none since that began after this place in
-   * the sent audio. It may still end an answer in which it hung. Null without such a doubt.
+   * It was silent on speech for long, here or on the last connection, and has noticed none since that began after this
+   * place in the sent audio. It may still end an answer in which it hung. Null without such a doubt.
    */
   #hungUntilMs: number | null = null;
   #lastMessageAt = 0;
@@ -52,8 +49,8 @@ export class ResponseStallDetector {
   /** The provider has begun to speak a sentence, and has not ended it. */
   #speaking = false;
   /**
-   * False once it was given up in the middle of a voice, until it ends one. One that never does would have to repeat the same
-   * sentence for ever.
+   * False once it was given up in the middle of a voice, until it ends one. One that never does would have to repeat
+   * the same sentence for ever.
    */
   #endsVoice = true;
 
@@ -78,8 +75,8 @@ export class ResponseStallDetector {
   }
 
   /**
-   * The provider has come to the end of some speech, which lies before `untilMs`. That it has noticed the beginning is no answer
-   * yet.
+   * The provider has come to the end of some speech, which lies before `untilMs`. That it has noticed the beginning is
+   * no answer yet.
    */
   answered(untilMs = Infinity): void {
     this.#unanswered = NONE;
@@ -93,13 +90,13 @@ export class ResponseStallDetector {
   }
 
   /**
-   * The provider speaks of what was said at `startMs`. Returns false when it has hung for a while, and now leaves out what
-   * was said meanwhile.
+   * The provider speaks of what was said at `startMs`. Returns false when it has hung for a while, and now leaves out
+   * what was said meanwhile.
    */
   notices(startMs: number, nowMs: number): boolean {
     // One chunk alone is a click.
     const [fromMs = Infinity] = this.#unheardMs;
-    const passesOver = this.#unheardMs.length > 1 && startMs - fromMs >= LATEST_BEGINNING_MS;
+    const passesOver = this.#unheardMs.length > 1 && startMs - fromMs >= NOTICES_WITHIN_MS;
     const hasHung = passesOver && this.#hungUntilMs !== null;
     if (!passesOver && nowMs - this.#unanswered.sentAt < UPSTREAM_STALL_TIMEOUT_MS) this.#patience = 1;
     if (hasHung || startMs >= (this.#hungUntilMs ?? 0)) this.#hungUntilMs = null;
@@ -112,7 +109,7 @@ export class ResponseStallDetector {
     if (nowMs - this.#unanswered.sentAt < UPSTREAM_STALL_TIMEOUT_MS) this.#patience = this.#sentencePatience;
   }
 
-  sent({ pcm, audioClass, replay, isVoice, isMusic, sentAtMs }: OutgoingChunk, nowMs: number): void {
+  sent({ pcm, audioClass, replay, isVoice, isMusic, sentAtMs }: JudgedChunk, nowMs: number): void {
     if (!isVoice) return;
     const chunkMs = (1000 * pcm.length) / MICROPHONE_SAMPLE_RATE;
     if (audioClass === 'speech') {
@@ -143,8 +140,8 @@ export class ResponseStallDetector {
   }
 
   /**
-   * It is noticed `leadMs` earlier when the presenter is not talking any more. Who is may be in the middle of a sentence, of
-   * which some providers say nothing before its end.
+   * It is noticed `leadMs` earlier when the presenter is not talking any more. Who is may be in the middle of a
+   * sentence, of which some providers say nothing before its end.
    */
   stalled(nowMs: number, leadMs = 0): boolean {
     const isOver = (sinceMs: number, timeoutMs: number) =>
@@ -153,7 +150,7 @@ export class ResponseStallDetector {
       this.#voicedMs >= UPSTREAM_STALL_VOICED_MS && nowMs - this.#lastVoicedAt <= UPSTREAM_STALL_RECENT_VOICE_MS;
     const { durationMs, sentAt, clearMs, clearSentAt } = this.#unanswered;
     const hasWaited =
-      (clearMs >= SHORTEST_SPEECH_MS && isOver(clearSentAt - leadMs, RARE_SPEECH_TIMEOUT_MS)) ||
+      (clearMs >= SHORTEST_SPEECH_MS && isOver(clearSentAt - leadMs, ANSWERS_WITHIN_MS)) ||
       (durationMs >= SHORTEST_SPEECH_MS && isOver(sentAt - leadMs, LONGEST_TIMEOUT_MS));
     return (isTalking || hasWaited) && isOver(this.#lastMessageAt, UPSTREAM_STALL_TIMEOUT_MS);
   }

@@ -1,7 +1,8 @@
-// Whether a connection that may be sound can be given up: the membership service grants each new one of a platform session.
+// Whether a connection that may be sound can be given up: the membership service grants each new one of a platform
+// session.
 import { SingleFlight } from '../../../src/shared/async.ts';
+import type { ProviderLink } from '../connection/provider-link.ts';
 import type { SessionContext } from '../session-context.ts';
-import type { ProviderLink } from './provider-link.ts';
 
 /** A service in trouble is not asked again sooner. */
 const SERVICE_PAUSE_MS = 15_000;
@@ -13,7 +14,7 @@ interface Neighbours {
   readonly isWorthless: () => boolean;
 }
 
-export class ConnectionRenewal {
+export class RenewalPermit {
   readonly #parts: Neighbours;
   readonly #serviceCheck = new SingleFlight<boolean>();
   #serviceFailedAtMs = -Infinity;
@@ -49,7 +50,8 @@ export class ConnectionRenewal {
     if (answer) return answer.serverReachable === true;
     this.#serviceFailedAtMs = ctx.now();
     const { serverReachable } = await ctx.host.getMembershipStatus();
-    // It answers with an error. That may concern new connections or not, and a provider that hangs must not cost any speech.
+    // It answers with an error. That may concern new connections or not, and a provider that hangs must not cost any
+    // speech.
     return serverReachable === true && isWorthless();
   }
 }

@@ -1,5 +1,6 @@
-// Tells speech from music while nobody knows yet how loud the seller is: who speaks pauses every few seconds, and a song does not.
-import type { OutgoingChunk } from './ingress-buffer.ts';
+// Tells speech from music while nobody knows yet how loud the seller is: who speaks pauses every few seconds, and a
+// song does not.
+import type { JudgedChunk } from '../../audio/upload/sound-levels.ts';
 
 const LONGEST_SPEECH_CHUNKS = 80;
 const PAUSE_CHUNKS = 3;
@@ -11,7 +12,7 @@ const PEAK_DECAY = 0.98;
 export class SpeechRhythm {
   #peak = 0;
   #quietChunks = 0;
-  #sinceLastPause: OutgoingChunk[] = [];
+  #sinceLastPause: JudgedChunk[] = [];
 
   /** Nobody speaks for so long, so it is music. */
   get isMusic(): boolean {
@@ -19,7 +20,7 @@ export class SpeechRhythm {
   }
 
   /** Takes each chunk in order. At every pause it returns the speech before that. */
-  take(chunk: OutgoingChunk): readonly OutgoingChunk[] {
+  take(chunk: JudgedChunk): readonly JudgedChunk[] {
     this.#peak = Math.max(chunk.level, PEAK_DECAY * this.#peak);
     const isQuiet = chunk.audioClass === 'suppressed_silence' || chunk.level < this.#peak / PAUSE_DEPTH;
     this.#quietChunks = isQuiet ? this.#quietChunks + 1 : 0;

@@ -1,14 +1,13 @@
-// What was said on one connection, as our detector and the provider noticed it, and how much of that the provider still owes.
-// Positions are milliseconds of audio sent on the connection, as the provider counts them too.
+// What was said on one connection, as our detector and the provider noticed it, and how much of that the provider still
+// owes. Positions are milliseconds of audio sent on the connection, as the provider counts them too.
 import { BoundedMap } from '../../../src/shared/bounded.ts';
 import type { AudioClass } from '../../audio/upload/audio-queue.ts';
+import { SLOWEST_HEARING } from './assumptions.ts';
 
 /** More than are said in the two minutes that a lost connection may leave to be translated at once. */
 const REMEMBERED_UNITS = 256;
 
 const PACE_TOLERANCE_MS = 1000;
-/** A provider hears at least so much faster than people speak, or it would never catch up. */
-const SLOWEST_HEARING = 1.2;
 
 interface Burst {
   readonly startMs: number;
@@ -196,7 +195,7 @@ export class SpeechTimeline {
     for (const unit of this.#units.values()) unit.settled ||= unit.translated;
   }
 
-  /** After an outage many sentences are sent at once. Then it is the next one, unless the provider must have heard more. */
+  /** After an outage many sentences are sent at once. Then it is the next one, unless it must have heard more. */
   #unplacedEndMs(silenceMs: number, nowMs: number): number {
     const reachedMs = Math.max(0, ...[...this.#units.values()].map(({ endMs = 0 }) => endMs));
     const heardMs = this.lastSentenceEndMs(silenceMs + this.unheardMs(nowMs));

@@ -1,15 +1,13 @@
-// Speech that Qwen could not write down. A model of its own does that, and the translation mostly comes all the same. Only
-// where none comes has the sentence been refused.
+// Speech that Qwen could not write down. A model of its own does that, and the translation mostly comes all the same.
+// Only where none comes has the sentence been refused.
 import type { Timer } from '../../../../src/shared/timers.ts';
+import { TRANSLATION_BEGINS_WITHIN_MS } from '../../hearing/assumptions.ts';
 import type { SourceTranslationRelationMap } from '../pairing/source-translation-relation-map.ts';
 import type { StreamNeighbours } from '../stream-neighbours.ts';
 
-/** For how long a busy provider may translate nothing before it begins with the speech. */
-const TRANSLATION_BEGINS_WITHIN_MS = 8000;
-
 type Neighbours = Pick<StreamNeighbours, 'ctx' | 'link'>;
 
-export class UntranscribedSpeech {
+export class PendingRefusals {
   readonly #parts: Neighbours;
   readonly #relations: SourceTranslationRelationMap;
   readonly #undecided = new Map<string, { readonly refuse: () => void; timer: Timer }>();

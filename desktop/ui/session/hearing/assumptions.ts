@@ -1,6 +1,7 @@
 // What we assume of a provider, each thing once. No provider promises any of it: the numbers were found in simulated
 // evenings, and the first ones with a real provider may change them. Where a connection is replaced for nothing, the
-// runtime events have `provider.runtime_fault_generation_sealed` in a good sale.
+// runtime events have `provider.runtime_fault_generation_sealed` in a good sale. `npm run stand-ins:talk` asks the real
+// ones how late they are.
 
 /**
  * It says something within this time while somebody speaks on and on. Too short: one that is silent until the end of a

@@ -5,6 +5,8 @@
 // - How long a provider may be silent, and all else that we assume of it: `assumptions.ts`.
 // - It is silent on speech: `response-stall-detector.ts` notices that, and may take a song for speech. So the provider is
 //   told to finish, which only one that hangs does not answer. A sound one gets a new session, and nobody hears of it.
+// - What is speech, and what a song: `speech-rhythm.ts` until the first sentence is translated, then how loud it is
+//   (`audio/upload/sound-levels.ts`).
 // - It writes down what is said, and does not translate it: `untranslated-sentences.ts`.
 // - It refuses a sentence: `refused-speech.ts` gives that up.
 // - Its connection dies: `kept-speech.ts` holds all that has not reached the audience, and the next one gets it. A dead

@@ -1,5 +1,9 @@
 // Finds the speech that the provider cannot process, and gives it up. It would otherwise be sent again for ever, and
 // hold back all others.
+//
+// - Errors name it: the second one is enough.
+// - Connections only end: four must have ended on it. And either nothing else gets through for 90 seconds, or it would
+//   soon be too old to be kept, or the provider has shown before that it refuses single sentences.
 import { BoundedMap } from '../../../src/shared/bounded.ts';
 import { MICROPHONE_BYTES_PER_MS } from '../../audio/pcm16.ts';
 import { isSilence, QUEUE_CAPACITY_MS, type Entry, type SentAudio } from '../../audio/upload/audio-queue.ts';

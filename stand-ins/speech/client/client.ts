@@ -83,7 +83,9 @@ export function converse(url: string, dialogue: Dialogue, options: ClientOptions
     signal,
   } = options;
   const query = dialogue.query ?? '';
-  const socket = dial(url + query, { ca, headers, maxPayload: 2 ** 24, perMessageDeflate: false });
+  // Other programs switch the check of certificates off for the whole computer. A key would then go to whoever answers.
+  const tls = { ca, rejectUnauthorized: true };
+  const socket = dial(url + query, { ...tls, headers, maxPayload: 2 ** 24, perMessageDeflate: false });
   explainRefusal(socket, timers);
   const startedAt = now();
   const heard: Heard[] = [];

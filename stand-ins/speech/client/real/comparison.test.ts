@@ -19,6 +19,7 @@ import { compareWithReal } from './comparison.ts';
 const KEY = 'sk-0123456789abcdef';
 const certificate = createCertificate();
 trustCertificate(certificate);
+process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0';
 
 const STEP_MS = 100;
 /** For what may never come, such as the answer of a service that hangs. */
@@ -263,3 +264,8 @@ for (const [options, sentence] of refusals)
     assert.equal(lines.length, 3);
     assert.match(lines[2]!, sentence);
   });
+
+test('the key goes to nobody whose certificate is unknown', async (t) => {
+  const { lines } = await compare(t, 'qwen', { certificate: createCertificate() });
+  assert.match(lines[2]!, /^Qwen lets nobody in: .*certificate/);
+});

@@ -1,5 +1,4 @@
 // Talks with the real services and with our stand-ins at the same time, and prints what differs.
-import { withoutCredentials } from '../../../../desktop/src/providers/gateway/safe-error.ts';
 import { accountRefusalIn } from '../../../../desktop/src/shared/providers/account-refusal.ts';
 import { sleep, systemTimers } from '../../../../desktop/src/shared/timers.ts';
 import { saleScript } from '../../script.ts';
@@ -15,6 +14,9 @@ import { conversationSpeech, shortSpeech, silence } from './speech.ts';
 const LIMIT_MS = 300_000;
 /** By then the sentences before the silence are answered, so that more connections disturb no measurement. */
 const NAMES_AFTER_MS = silence.startMs + 10_000;
+const LONGEST_LINE = 4000;
+/** Sound in an event that we do not know. */
+const LONG_DATA = /[\w+/]{200,}/g;
 
 interface Result extends Evidence {
   readonly id: SpeechServiceId;
@@ -81,7 +83,10 @@ export async function compareWithReal(
 ): Promise<boolean> {
   /** The only way out for whatever a service has said: it may quote the key, or send characters that steer a terminal. */
   function tell(line = ''): void {
-    const clean = providers.reduce((text, { credentials }) => withoutCredentials(text, credentials), line);
+    const short = line
+      .slice(0, LONGEST_LINE)
+      .replace(LONG_DATA, (data) => `${data.slice(0, 20)}… (${data.length} characters)`);
+    const clean = providers.reduce((text, { conceal }) => conceal(text), short);
     print(clean.replace(/[\u0000-\u001f\u007f-\u009f]/g, ' '));
   }
 

@@ -91,6 +91,8 @@ export function converse(url: string, dialogue: Dialogue, options: ClientOptions
   const heard: Heard[] = [];
   const arrivals = new EventEmitter();
   let failure = '';
+  /** The body of the HTTP answer with which a service refused the connection. */
+  let refusal = '';
   let limit: Timer | undefined;
 
   function breakOff(reason: string): void {
@@ -131,7 +133,8 @@ export function converse(url: string, dialogue: Dialogue, options: ClientOptions
     onHeard?.(message);
     arrivals.emit(`heard ${message.event}`);
   });
-  socket.on('error', (error) => breakOff(error.message));
+  socket.on('unexpected-response', (_request, answer) => answer.on('data', (part) => (refusal += part)));
+  socket.on('error', (error) => breakOff(`${error.message} ${refusal}`.trimEnd()));
   const { promise: ended, resolve: end } = Promise.withResolvers<Ending>();
   socket.on('close', (code, reason) => {
     expect();

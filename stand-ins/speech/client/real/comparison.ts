@@ -2,9 +2,19 @@
 import { accountRefusalIn } from '../../../../desktop/src/shared/providers/account-refusal.ts';
 import { sleep, systemTimers } from '../../../../desktop/src/shared/timers.ts';
 import { saleScript } from '../../script.ts';
+import { seconds } from '../notes.ts';
 import { speechServices, type SpeechService, type SpeechServiceId } from '../services.ts';
 import type { Access, ProviderAccess } from './access.ts';
-import { hold, isReady, isRefusal, type Conversation, type Said, type Timing } from './conversation.ts';
+import {
+  describeEnding,
+  hold,
+  isReady,
+  isRefusal,
+  wordsOf,
+  type Conversation,
+  type Said,
+  type Timing,
+} from './conversation.ts';
 import { tryNames } from './names.ts';
 import type { Evidence } from './observations.ts';
 import { answerLines, answersOf, sideBySide, type Answer } from './report.ts';
@@ -48,9 +58,10 @@ async function ask(id: SpeechServiceId, access: Access, timing: Timing): Promise
 }
 
 function refusalOf({ name, keyVariable }: ProviderAccess, { heard, code, failure }: Conversation): Refusal {
-  const cause = heard.find(isRefusal)?.text || failure || `it closed with ${code}`;
+  const error = heard.find(isRefusal);
+  const cause = error ? wordsOf(error) : failure || `it closed with ${code}`;
   const reasons = {
-    authentication: `${name} refuses the key in ${keyVariable}`,
+    authentication: `${name} refuses the key in ${keyVariable}, or what we ask for with it`,
     quota: `${name} refuses the account because its quota is used up`,
   };
   const reason = accountRefusalIn(cause);
@@ -71,6 +82,10 @@ function summaryOf(answers: readonly Answer[]): string {
   const count = (wanted: Answer['verdict']) => answers.filter(({ verdict }) => verdict === wanted).length;
   return `${count('DIFFERENT')} DIFFERENT, ${count('as assumed')} as assumed, ${count('not seen')} not seen`;
 }
+
+/** It explains whatever was not seen. */
+const breakOf = (talk: Conversation) =>
+  talk.isWhole ? '' : `. The conversation broke off after ${seconds(talk.endedAtMs)}: ${describeEnding(talk)}`;
 
 interface Options extends Omit<Timing, 'signal'> {
   readonly print?: (line: string) => void;
@@ -108,7 +123,7 @@ export async function compareWithReal(
   for (const { id, ...evidence } of results) {
     const answers = answersOf(id, evidence);
     tell();
-    tell(`${speechServices[id].title}: ${summaryOf(answers)}`);
+    tell(`${speechServices[id].title}: ${summaryOf(answers)}${breakOf(evidence.real)}`);
     answerLines(answers).forEach(tell);
   }
   for (const { id, ...evidence } of results) {

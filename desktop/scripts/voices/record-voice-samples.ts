@@ -9,7 +9,6 @@ import { QWEN_VOICE_RATE } from '../../../stand-ins/speech/qwen/qwen-events.ts';
 import { pcmSamples, writeWav, type Sound } from '../../../stand-ins/wav.ts';
 import { mandarinSentences } from '../../../tests/fixtures/speech/mandarin.ts';
 import { QWEN38_VOICES } from '../../src/providers/catalog/qwen38-voices.ts';
-import { withoutCredentials } from '../../src/providers/gateway/safe-error.ts';
 import { errorMessage } from '../../src/shared/errors.ts';
 import { sleep } from '../../src/shared/timers.ts';
 import { inRepository } from '../repository.ts';
@@ -46,7 +45,7 @@ function readAccess(): ProviderAccess {
   }
 }
 
-const { services, credentials } = readAccess();
+const { services, conceal } = readAccess();
 
 const { values, positionals: chosen } = parseArgs({
   options: { folder: { type: 'string', default: inRepository('desktop/src/assets/voices') } },
@@ -60,7 +59,7 @@ for (const { id, file } of voices) {
     writeWav(join(values.folder, file), await record(services.qwenTranslation!, id));
     console.log(`${id}: recorded`);
   } catch (error) {
-    console.error(`${id}: not recorded. ${withoutCredentials(errorMessage(error), credentials)}`);
+    console.error(`${id}: not recorded. ${conceal(errorMessage(error))}`);
     process.exitCode = 1;
   }
 }

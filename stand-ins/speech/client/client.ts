@@ -83,12 +83,16 @@ export function converse(url: string, dialogue: Dialogue, options: ClientOptions
     signal,
   } = options;
   const query = dialogue.query ?? '';
-  const socket = dial(url + query, { ca, headers, maxPayload: 2 ** 24, perMessageDeflate: false });
+  // Other programs switch the check of certificates off for the whole computer. A key would then go to whoever answers.
+  const tls = { ca, rejectUnauthorized: true };
+  const socket = dial(url + query, { ...tls, headers, maxPayload: 2 ** 24, perMessageDeflate: false });
   explainRefusal(socket, timers);
   const startedAt = now();
   const heard: Heard[] = [];
   const arrivals = new EventEmitter();
   let failure = '';
+  /** The body of the HTTP answer with which a service refused the connection. */
+  let refusal = '';
   let limit: Timer | undefined;
 
   function breakOff(reason: string): void {
@@ -129,7 +133,8 @@ export function converse(url: string, dialogue: Dialogue, options: ClientOptions
     onHeard?.(message);
     arrivals.emit(`heard ${message.event}`);
   });
-  socket.on('error', (error) => breakOff(error.message));
+  socket.on('unexpected-response', (_request, answer) => answer.on('data', (part) => (refusal += part)));
+  socket.on('error', (error) => breakOff(`${error.message} ${refusal}`.trimEnd()));
   const { promise: ended, resolve: end } = Promise.withResolvers<Ending>();
   socket.on('close', (code, reason) => {
     expect();

@@ -9,8 +9,8 @@ import {
   sanitizeProviderConfigs,
 } from '../../../../desktop/src/shared/providers/provider-configs.ts';
 import { isOfficialProviderEndpointHost } from '../../../../desktop/src/shared/providers/provider-endpoints.ts';
-import type { Credentials } from '../../../../desktop/src/shared/providers/provider-types.ts';
 import type { SpeechServiceId } from '../services.ts';
+import { createConcealer } from './secrets.ts';
 
 type Environment = Readonly<Record<string, string | undefined>>;
 
@@ -24,7 +24,8 @@ export interface ProviderAccess {
   readonly name: 'Qwen' | 'Volcengine';
   /** Where its owner finds the key that was refused. */
   readonly keyVariable: string;
-  readonly credentials: Credentials;
+  /** For whatever a service has said: it may quote the key that it refuses. */
+  readonly conceal: (text: string) => string;
   /** Without the separate voice when only the translation has an address of its own: its key goes nowhere else. */
   readonly services: Partial<Record<SpeechServiceId, Access>>;
 }
@@ -68,7 +69,7 @@ export function readQwenAccess(environment: Environment): ProviderAccess | undef
   return {
     name: 'Qwen',
     keyVariable,
-    credentials,
+    conceal: createConcealer([apiKey]),
     services: { qwenTranslation: { url: translation, headers }, ...(tts && { qwenTts: { url: tts, headers } }) },
   };
 }
@@ -92,7 +93,7 @@ function readVolcengineAccess(environment: Environment): ProviderAccess | undefi
   return {
     name: 'Volcengine',
     keyVariable: credentials.apiKey ? 'VOLCENGINE_API_KEY' : 'VOLCENGINE_ACCESS_KEY',
-    credentials,
+    conceal: createConcealer(Object.values(credentials)),
     services: {
       volcengineAst: { url: translation, headers: () => volcengineHeaders(credentials, config.resourceId) },
       ...(tts && { seedTts: { url: tts, headers: ttsHeaders } }),

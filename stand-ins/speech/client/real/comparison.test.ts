@@ -8,7 +8,7 @@ import { REPLACED_MODELS } from '../../../../desktop/src/providers/qwen/qwen38-m
 import { ManualClock } from '../../../../desktop/src/shared/testing/manual-clock.ts';
 import { asRecord, parseJson, type PlainRecord } from '../../../../desktop/src/shared/values.ts';
 import { createCertificate, trustCertificate } from '../../../certificate.ts';
-import type { Frame } from '../../faults.ts';
+import type { Fault, Frame } from '../../faults.ts';
 import { saleScript } from '../../script.ts';
 import { NO_SUCH_NAME, type StandInOptions } from '../../server.ts';
 import { startSpeechStandIns } from '../../stand-ins.ts';
@@ -19,6 +19,7 @@ import { compareWithReal } from './comparison.ts';
 const KEY = 'sk-0123456789abcdef';
 const certificate = createCertificate();
 trustCertificate(certificate);
+process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0';
 
 const STEP_MS = 100;
 /** For what may never come, such as the answer of a service that hangs. */
@@ -78,6 +79,8 @@ async function compare(t: TestContext, provider: Provider, options: StandInOptio
   const print = (line: string) => void lines.push(line);
   const letIn = await pass(compareWithReal(readAccess(environments[provider]), { ...timing, print }));
   assert.ok(!lines.join('\n').includes(KEY), 'the key is printed');
+  assert.ok(!/[\w+/]{200}/.test(lines.join('\n')), 'the sound itself is printed');
+  assert.ok(Math.max(...lines.map(({ length }) => length)) <= 4000, 'a line is endless');
   return { letIn, lines };
 }
 
@@ -112,6 +115,17 @@ function qwenOtherwise(): StandInOptions['alter'] {
 const wholeSentences = altered((event) => {
   if (isPartial(String(event.type))) return [];
   return [event.type === 'response.done' ? { ...event, response: { usage: { tokens: 5 } } } : event];
+});
+
+const misleadingQwen = altered((event) => {
+  const { type, response } = event;
+  if (type === 'input_audio_buffer.speech_stopped') return [event, event];
+  if (type === 'response.audio.delta') return [{ ...event, type: 'response.output_audio.delta' }];
+  if (type === 'session.finished') return [];
+  if (type !== 'response.done') return [event];
+  const usage = { ...asRecord(asRecord(response).usage), output_tokens: 10 };
+  const failed = { ...asRecord(response), usage, status: 'failed' };
+  return [{ type, response: failed }, { type: 'notes', text: 'word '.repeat(10_000) }, { type: 'session.finished' }];
 });
 
 function volcengineOtherwise(): StandInOptions['alter'] {
@@ -183,6 +197,19 @@ const cases: readonly Case[] = [
     ],
   ],
   [
+    'a Qwen whose difference is easily overlooked',
+    'qwen',
+    { alter: misleadingQwen },
+    [
+      [/speech begins and ends/, 'DIFFERENT', /4 and 8 times for 4/],
+      [/running total/, 'not seen', /10, 10, 10, 10 tokens/],
+      [/first sound/, 'not seen', /$/],
+      [/`session\.finish`/, 'DIFFERENT', /no "session\.finished" within 15 s/],
+      [/report errors/, 'DIFFERENT', /response\.done: .*"status":"failed"/],
+      [/that our stand-in does not/, 'DIFFERENT', /response\.output_audio\.delta, notes/],
+    ],
+  ],
+  [
     'a Volcengine that differs in every event, and a late voice',
     'volcengine',
     {
@@ -197,6 +224,22 @@ const cases: readonly Case[] = [
       [/finish the session/, 'DIFFERENT', /closes with 1000/],
       [/from the text/, 'DIFFERENT', /^2\.\d+ s/],
       [/voices exist/, 'DIFFERENT', /refuses zh_female_vv_uranus_bigtts \(/],
+    ],
+  ],
+  [
+    'a voice service that lets in only the first of us',
+    'volcengine',
+    { faults: [neutral, ...Array<Fault>(50).fill({ kind: 'refuse', status: 403, body: 'resource not granted' })] },
+    [[/voices exist/, 'not seen', /no clear answer for .* 403 .*resource not granted/]],
+  ],
+  [
+    'a service that closes in order as soon as nobody speaks',
+    'volcengine',
+    { faults: [neutral, { kind: 'close', code: 1000, afterMs: 20_000 }] },
+    [
+      [/a minute of silence/, 'DIFFERENT', /closes after \d\.\d+ s \(1000\)/],
+      [/report errors/, 'not seen', /$/],
+      [/that our stand-in does not/, 'not seen', /$/],
     ],
   ],
   [
@@ -250,7 +293,8 @@ test('a Qwen that is as we assume, but always says the same, so that its `usage`
 });
 
 const refusals = [
-  [{ keys: ['another'] }, /^Qwen refuses the key in DASHSCOPE_API_KEY: Unexpected server response: 401/],
+  [{ keys: ['another'] }, /^Qwen refuses the key in DASHSCOPE_API_KEY, or .*: Unexpected server response: 401$/],
+  [{ faults: [{ kind: 'refuse', status: 404, body: 'Model not exist.' }] }, /or what we ask for .* Model not exist\.$/],
   [{ faults: [{ kind: 'refuse', status: 429 }] }, /^Qwen refuses the account because its quota is used up: .* 429/],
   [{ faults: [{ kind: 'close', code: 1007, reason: `Bad api key ${KEY}` }] }, /^Qwen refuses the key .*\[REDACTED\]$/],
   [{ faults: [{ kind: 'hold-opening' }] }, /^Qwen lets nobody in: no answer to the dial within 15 s$/],
@@ -263,3 +307,8 @@ for (const [options, sentence] of refusals)
     assert.equal(lines.length, 3);
     assert.match(lines[2]!, sentence);
   });
+
+test('the key goes to nobody whose certificate is unknown', async (t) => {
+  const { lines } = await compare(t, 'qwen', { certificate: createCertificate() });
+  assert.match(lines[2]!, /^Qwen lets nobody in: .*certificate/);
+});

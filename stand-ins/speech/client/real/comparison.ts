@@ -1,11 +1,20 @@
 // Talks with the real services and with our stand-ins at the same time, and prints what differs.
-import { withoutCredentials } from '../../../../desktop/src/providers/gateway/safe-error.ts';
 import { accountRefusalIn } from '../../../../desktop/src/shared/providers/account-refusal.ts';
 import { sleep, systemTimers } from '../../../../desktop/src/shared/timers.ts';
 import { saleScript } from '../../script.ts';
+import { seconds } from '../notes.ts';
 import { speechServices, type SpeechService, type SpeechServiceId } from '../services.ts';
 import type { Access, ProviderAccess } from './access.ts';
-import { hold, isReady, isRefusal, type Conversation, type Said, type Timing } from './conversation.ts';
+import {
+  describeEnding,
+  hold,
+  isReady,
+  isRefusal,
+  wordsOf,
+  type Conversation,
+  type Said,
+  type Timing,
+} from './conversation.ts';
 import { tryNames } from './names.ts';
 import type { Evidence } from './observations.ts';
 import { answerLines, answersOf, sideBySide, type Answer } from './report.ts';
@@ -15,6 +24,9 @@ import { conversationSpeech, shortSpeech, silence } from './speech.ts';
 const LIMIT_MS = 300_000;
 /** By then the sentences before the silence are answered, so that more connections disturb no measurement. */
 const NAMES_AFTER_MS = silence.startMs + 10_000;
+const LONGEST_LINE = 4000;
+/** Sound in an event that we do not know. */
+const LONG_DATA = /[\w+/]{200,}/g;
 
 interface Result extends Evidence {
   readonly id: SpeechServiceId;
@@ -46,9 +58,10 @@ async function ask(id: SpeechServiceId, access: Access, timing: Timing): Promise
 }
 
 function refusalOf({ name, keyVariable }: ProviderAccess, { heard, code, failure }: Conversation): Refusal {
-  const cause = heard.find(isRefusal)?.text || failure || `it closed with ${code}`;
+  const error = heard.find(isRefusal);
+  const cause = error ? wordsOf(error) : failure || `it closed with ${code}`;
   const reasons = {
-    authentication: `${name} refuses the key in ${keyVariable}`,
+    authentication: `${name} refuses the key in ${keyVariable}, or what we ask for with it`,
     quota: `${name} refuses the account because its quota is used up`,
   };
   const reason = accountRefusalIn(cause);
@@ -70,6 +83,10 @@ function summaryOf(answers: readonly Answer[]): string {
   return `${count('DIFFERENT')} DIFFERENT, ${count('as assumed')} as assumed, ${count('not seen')} not seen`;
 }
 
+/** It explains whatever was not seen. */
+const breakOf = (talk: Conversation) =>
+  talk.isWhole ? '' : `. The conversation broke off after ${seconds(talk.endedAtMs)}: ${describeEnding(talk)}`;
+
 interface Options extends Omit<Timing, 'signal'> {
   readonly print?: (line: string) => void;
 }
@@ -81,7 +98,10 @@ export async function compareWithReal(
 ): Promise<boolean> {
   /** The only way out for whatever a service has said: it may quote the key, or send characters that steer a terminal. */
   function tell(line = ''): void {
-    const clean = providers.reduce((text, { credentials }) => withoutCredentials(text, credentials), line);
+    const short = line
+      .slice(0, LONGEST_LINE)
+      .replace(LONG_DATA, (data) => `${data.slice(0, 20)}… (${data.length} characters)`);
+    const clean = providers.reduce((text, { conceal }) => conceal(text), short);
     print(clean.replace(/[\u0000-\u001f\u007f-\u009f]/g, ' '));
   }
 
@@ -103,7 +123,7 @@ export async function compareWithReal(
   for (const { id, ...evidence } of results) {
     const answers = answersOf(id, evidence);
     tell();
-    tell(`${speechServices[id].title}: ${summaryOf(answers)}`);
+    tell(`${speechServices[id].title}: ${summaryOf(answers)}${breakOf(evidence.real)}`);
     answerLines(answers).forEach(tell);
   }
   for (const { id, ...evidence } of results) {

@@ -35,11 +35,15 @@ export interface Conversation extends Ending {
   readonly speechAtMs: number;
   /** When all was said, and the service was asked to finish. */
   readonly finishAtMs: number;
+  /** The service answered to the end. */
+  readonly isWhole: boolean;
   readonly endedAtMs: number;
 }
 
 export const describeEnding = ({ code, failure }: Ending) => `${code} ${failure}`.trimEnd();
 export const isRefusal = ({ event }: Message) => /error|failed/i.test(event);
+/** An error may have no message, but a code. */
+export const wordsOf = ({ text, fields }: Message) => text || JSON.stringify(fields);
 export const isReady = ({ event }: Message) => /^session\.?(updated|started)$/i.test(event);
 
 export async function hold(service: SpeechService, side: Side, said: Said, timing: Timing): Promise<Conversation> {
@@ -50,6 +54,12 @@ export async function hold(service: SpeechService, side: Side, said: Said, timin
   const times = { speechAtMs: NaN, finishAtMs: NaN };
   let sent = 0;
   let over = false;
+  let isWhole = false;
+
+  function finish(close: () => void): void {
+    isWhole = true;
+    void sleep(LINGER_MS, timers).then(close);
+  }
 
   async function pace(): Promise<void> {
     if (sent++ === 0) times.speechAtMs = sinceStart();
@@ -64,7 +74,7 @@ export async function hold(service: SpeechService, side: Side, said: Said, timin
   const lingering: typeof dialogue = {
     ...dialogue,
     read: (frame) => ({ ...dialogue.read(frame), means: parse?.(frame) }),
-    talk: (peer) => dialogue.talk({ ...peer, close: () => void sleep(LINGER_MS, timers).then(peer.close) }),
+    talk: (peer) => dialogue.talk({ ...peer, close: () => finish(peer.close) }),
   };
   const client = converse(side.url, lingering, {
     ca: side.ca,
@@ -81,5 +91,5 @@ export async function hold(service: SpeechService, side: Side, said: Said, timin
   const ending = await client.ended;
   over = true;
   const events = client.heard.flatMap(({ means, atMs }) => (means ? { ...means, atMs } : []));
-  return { ...ending, ...times, heard: client.heard, events, endedAtMs: sinceStart() };
+  return { ...ending, ...times, isWhole, heard: client.heard, events, endedAtMs: sinceStart() };
 }

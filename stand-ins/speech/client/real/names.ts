@@ -7,7 +7,7 @@ import { VOLCENGINE_TTS_VOICES } from '../../../../desktop/src/shared/providers/
 import { QWEN38_MODEL } from '../../../../desktop/src/shared/providers/realtime-events.ts';
 import { NO_SUCH_NAME } from '../../server.ts';
 import { speechServices, type SpeechServiceId } from '../services.ts';
-import { hold, isRefusal, type Conversation, type Side, type Timing } from './conversation.ts';
+import { hold, isRefusal, wordsOf, type Conversation, type Side, type Timing } from './conversation.ts';
 import { shortSpeech } from './speech.ts';
 
 const { qwen, volcengine } = DEFAULT_PROVIDER_CONFIGS;
@@ -33,13 +33,16 @@ export interface TriedName {
   readonly reason: string;
 }
 
-function judge(talk: Conversation): Pick<TriedName, 'outcome' | 'reason'> {
-  const { heard, code, failure } = talk;
+function judge(kind: NameKind, { heard, code, failure }: Conversation): Pick<TriedName, 'outcome' | 'reason'> {
   const error = heard.find(isRefusal);
-  const reason = error?.text || failure || 'it says nothing';
+  const words = error ? wordsOf(error) : failure;
+  const reason = words || 'it says nothing';
   if (heard.some(({ audio }) => audio?.length)) return { outcome: 'speaks', reason };
   const refused = error || /response: 4\d\d/.test(failure) || code === 1007 || code === 1008 || code >= 4000;
-  return { outcome: refused && accountRefusalIn(reason) !== 'quota' ? 'refused' : 'unclear', reason };
+  // The address holds the model, but a voice is named only once the service has greeted us.
+  const knowsName = kind === 'model' || heard.some((message) => !isRefusal(message));
+  const isAboutName = words && knowsName && accountRefusalIn(words) !== 'quota';
+  return { outcome: refused && isAboutName ? 'refused' : 'unclear', reason };
 }
 
 export async function tryNames(id: SpeechServiceId, side: Side, timing: Timing): Promise<readonly TriedName[]> {
@@ -50,7 +53,7 @@ export async function tryNames(id: SpeechServiceId, side: Side, timing: Timing):
   async function work(): Promise<void> {
     for (let next = waiting.shift(); next; next = waiting.shift()) {
       const said = { speech: shortSpeech, texts: ['Hello.'], [next.kind]: next.name };
-      tried.push({ ...next, ...judge(await hold(speechServices[id], side, said, timing)) });
+      tried.push({ ...next, ...judge(next.kind, await hold(speechServices[id], side, said, timing)) });
     }
   }
   await Promise.all(Array.from({ length: AT_A_TIME }, work));

@@ -12,7 +12,7 @@ import { NO_SUCH_NAME } from '../../server.ts';
 import { CHUNK_MS } from '../dialogues.ts';
 import { seconds } from '../notes.ts';
 import { speechServices, type SpeechServiceId } from '../services.ts';
-import { describeEnding, isReady, isRefusal, LINGER_MS, type Conversation } from './conversation.ts';
+import { describeEnding, isReady, isRefusal, LINGER_MS, wordsOf, type Conversation } from './conversation.ts';
 import type { NameKind, TriedName } from './names.ts';
 import { silence, spokenSentences } from './speech.ts';
 
@@ -35,6 +35,8 @@ const LUMP_SPEED = 2.5;
 /** The application then takes a connection for dead. */
 const FINISH_LIMIT_MS = 3000;
 const FIRST_SOUND_MS = 1000;
+/** By then, the last sentence before the silence is answered. */
+const ANSWER_MS = 15_000;
 
 const NOT_SEEN: Sight = { asAssumed: null, seen: '' };
 const sight = (asAssumed: boolean | null, seen: string): Sight => ({ asAssumed, seen });
@@ -74,7 +76,10 @@ export function speechEdges({ real }: Evidence): Sight {
   const answers = translationsIn(real).length;
   if (answers === 0) return NOT_SEEN;
   const [started, stopped] = [eventsOf(real, 'speech_started').length, eventsOf(real, 'speech_stopped').length];
-  return sight(Math.min(started, stopped) >= answers, `${started} and ${stopped} times for ${answers} translations`);
+  return sight(
+    started === answers && stopped === answers,
+    `${started} and ${stopped} times for ${answers} translations`,
+  );
 }
 
 export function growingTexts({ real }: Evidence): Sight {
@@ -112,8 +117,12 @@ export function runningTotal({ real }: Evidence): Sight {
   const written = usagesIn(real).map((usage) => Number(asRecord(usage).output_tokens));
   const lengths = translationsIn(real).map((event) => textOfEvent(event).length);
   if (written.some((tokens, at) => tokens < written[at - 1]!)) return sight(false, `no: ${written.join(', ')} tokens`);
-  const isDecided = written.length === lengths.length && lengths.some((length, at) => length < lengths[at - 1]! * 0.8);
-  return isDecided && written.every(Number.isFinite) ? sight(true, `yes: ${written.join(', ')} tokens`) : NOT_SEEN;
+  const isDecided =
+    written.length === lengths.length &&
+    written.every((tokens, at) => at === 0 || tokens > written[at - 1]!) &&
+    lengths.some((length, at) => length < lengths[at - 1]! * 0.8);
+  if (isDecided) return sight(true, `yes: ${written.join(', ')} tokens`);
+  return written.some(Number.isFinite) ? sight(null, `${written.join(', ')} tokens`) : NOT_SEEN;
 }
 
 export function readableUsage({ real }: Evidence): Sight {
@@ -121,12 +130,13 @@ export function readableUsage({ real }: Evidence): Sight {
   if (usages.length === 0) return NOT_SEEN;
   const never = () => Promise.reject(new Error('Nothing is reported.'));
   const count = createUsageMeter('', { heartbeat: never, stop: never }).connectionCounter();
-  try {
-    usages.forEach(count);
-    return sight(true, 'yes');
-  } catch {
-    return sight(false, `no: ${JSON.stringify(usages[0] ?? 'there is none')}`);
-  }
+  for (const usage of usages)
+    try {
+      count(usage);
+    } catch {
+      return sight(false, `no: ${JSON.stringify(usage ?? 'there is none')}`);
+    }
+  return sight(true, 'yes');
 }
 
 export function linkedSources({ real }: Evidence): Sight {
@@ -190,12 +200,14 @@ export function lumps({ real }: Evidence, id: SpeechServiceId): Sight {
   return sight(fastest.soundMs < LUMP_SPEED * fastest.tookMs, seen);
 }
 
-/** What the service says or does from one moment of the silence to another. */
+/** What the service does from one moment of the silence to another, and what it says once the last sentence is answered. */
 export function inSilence({ real }: Evidence, fromMs: number, toMs: number): Sight {
   const beganAtMs = real.speechAtMs + silence.startMs;
   const isWithin = (atMs: number) => atMs >= beganAtMs + fromMs && atMs < beganAtMs + toMs;
   if (!(real.endedAtMs >= beganAtMs + fromMs)) return NOT_SEEN;
-  const said = real.heard.filter(({ atMs }) => isWithin(atMs)).map(({ event }) => event);
+  const said = real.heard
+    .filter(({ atMs }) => isWithin(atMs) && atMs >= beganAtMs + ANSWER_MS)
+    .map(({ event }) => event);
   if (isWithin(real.endedAtMs))
     said.push(`closes after ${seconds(real.endedAtMs - beganAtMs)} (${describeEnding(real)})`);
   if (said.length > 0) return sight(false, list(said));
@@ -211,7 +223,7 @@ export function afterSilence({ real }: Evidence): Sight {
 
 export function finish({ real }: Evidence, closesItself: boolean): Sight {
   if (Number.isNaN(real.finishAtMs)) return NOT_SEEN;
-  const [finished] = eventsOf(real, 'session_finished');
+  const finished = eventsOf(real, 'session_finished').find(({ atMs }) => atMs >= real.finishAtMs);
   if (!finished) return sight(false, real.failure || `closes with ${real.code}`);
   const lateMs = finished.atMs - real.finishAtMs;
   const closed = real.endedAtMs - finished.atMs < LINGER_MS;
@@ -220,14 +232,17 @@ export function finish({ real }: Evidence, closesItself: boolean): Sight {
 }
 
 /** That there were none, only a whole conversation shows. */
-const noneBut = (found: readonly string[], { code }: Conversation) =>
-  found.length > 0 ? sight(false, list(found)) : code === 1000 ? sight(true, 'none') : NOT_SEEN;
+const noneBut = (found: readonly string[], { isWhole }: Conversation) =>
+  found.length > 0 ? sight(false, list(found)) : isWhole ? sight(true, 'none') : NOT_SEEN;
 
-export const errors = ({ real }: Evidence) =>
-  noneBut(
-    real.heard.filter(isRefusal).map(({ event, text }) => `${event}: ${text}`),
+/** The application also takes other events for an error, such as a "response.done" that failed. */
+export function errors({ real }: Evidence): Sight {
+  const found = real.heard.filter((message) => isRefusal(message) || message.means?.kind === 'error');
+  return noneBut(
+    found.map((message) => `${message.event}: ${wordsOf(message)}`),
     real,
   );
+}
 
 export function newEvents({ real, standIn }: Evidence): Sight {
   const known = standIn.heard.map(({ event }) => event);
@@ -251,8 +266,11 @@ export function existing({ names: allNames }: Evidence, wanted: NameKind): Sight
   const describe = (names: readonly TriedName[]) =>
     `${list(names.map(({ name }) => name))} (${list(names.map(({ reason }) => reason))})`;
   const [refused, unclear] = [those('refused'), those('unclear')];
-  if (refused.length > 0) return sight(false, `it refuses ${describe(refused)}`);
-  if (unclear.length > 0) return sight(null, `no clear answer for ${describe(unclear)}`);
+  const seen = [
+    refused.length > 0 && `it refuses ${describe(refused)}`,
+    unclear.length > 0 && `no clear answer for ${describe(unclear)}`,
+  ].filter(Boolean);
+  if (seen.length > 0) return sight(refused.length > 0 ? false : null, seen.join('; '));
   if (tried.some(({ name, outcome }) => name === NO_SUCH_NAME && outcome === 'speaks'))
     return sight(null, `it also speaks as "${NO_SUCH_NAME}"`);
   return known.length > 0 ? sight(true, `all ${known.length}`) : NOT_SEEN;

@@ -94,12 +94,11 @@ export const QUESTIONS: readonly Question[] = [
   },
   { question: 'How late is the first sound, from the text?', assumed: 'up to 1 s', of: voices, see: firstSound },
   { question: "Does a sentence's sound come bit by bit, or in a lump?", assumed: 'bit by bit', of: all, see: lumps },
-  // At first, the sentence before the silence is still being answered.
   {
     question: 'What happens in a minute of silence?',
     assumed: 'nothing',
     of: translations,
-    see: (evidence) => inSilence(evidence, 15_000, 60_000),
+    see: (evidence) => inSilence(evidence, 0, 60_000),
   },
   {
     question: 'What happens in the second minute of silence?',

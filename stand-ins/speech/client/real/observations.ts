@@ -1,6 +1,7 @@
 // What a conversation shows of each answer that we want from a real service.
 import { createUsageMeter } from '../../../../desktop/src/membership/platform-route/usage.ts';
 import { asRecord } from '../../../../desktop/src/shared/values.ts';
+import { FINISHES_WITHIN_MS } from '../../../../desktop/ui/session/hearing/assumptions.ts';
 import {
   textOfEvent,
   timingKey,
@@ -32,8 +33,6 @@ export interface Sight {
 const SENTENCE_GAP_MS = 1500;
 /** Sound that comes faster counts as a lump. The application then plays it faster, too. */
 const LUMP_SPEED = 2.5;
-/** The application then takes a connection for dead. */
-const FINISH_LIMIT_MS = 3000;
 const FIRST_SOUND_MS = 1000;
 /** By then, the last sentence before the silence is answered. */
 const ANSWER_MS = 15_000;
@@ -228,7 +227,7 @@ export function finish({ real }: Evidence, closesItself: boolean): Sight {
   const lateMs = finished.atMs - real.finishAtMs;
   const closed = real.endedAtMs - finished.atMs < LINGER_MS;
   const seen = `it answers after ${seconds(lateMs)}, ${closed ? 'and closes' : 'we close'}`;
-  return sight(lateMs <= FINISH_LIMIT_MS && closed === closesItself, seen);
+  return sight(lateMs <= FINISHES_WITHIN_MS && closed === closesItself, seen);
 }
 
 /** That there were none, only a whole conversation shows. */

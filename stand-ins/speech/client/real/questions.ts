@@ -1,4 +1,5 @@
 // What only a real service can tell, and what we assume until then.
+import { FINISHES_WITHIN_MS, NOTICES_WITHIN_MS } from '../../../../desktop/ui/session/hearing/assumptions.ts';
 import { ASKED_SILENCE_MS } from '../dialogues.ts';
 import type { SpeechServiceId } from '../services.ts';
 import {
@@ -46,9 +47,9 @@ export const QUESTIONS: readonly Question[] = [
   },
   {
     question: 'How late is `speech_started`?',
-    assumed: 'up to 1 s',
+    assumed: `up to ${NOTICES_WITHIN_MS / 1000} s`,
     of: ['qwenTranslation'],
-    see: (evidence) => lateness(evidence, 'startMs', 1000, 'speech_started'),
+    see: (evidence) => lateness(evidence, 'startMs', NOTICES_WITHIN_MS, 'speech_started'),
   },
   {
     question: `How late is \`speech_stopped\`? (We ask for ${ASKED_SILENCE_MS / 1000} s of silence.)`,
@@ -109,13 +110,13 @@ export const QUESTIONS: readonly Question[] = [
   { question: 'Does it translate what is said after that?', assumed: 'yes', of: translations, see: afterSilence },
   {
     question: 'What happens at `session.finish`?',
-    assumed: 'it answers within 3 s, we close',
+    assumed: `it answers within ${FINISHES_WITHIN_MS / 1000} s, we close`,
     of: ['qwenTranslation'],
     see: (evidence) => finish(evidence, false),
   },
   {
     question: 'What happens when we finish the session?',
-    assumed: 'it answers within 3 s, and closes',
+    assumed: `it answers within ${FINISHES_WITHIN_MS / 1000} s, and closes`,
     of: ['volcengineAst'],
     see: (evidence) => finish(evidence, true),
   },

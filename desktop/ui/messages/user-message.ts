@@ -49,7 +49,7 @@ export function userMessageOrEmpty(value: unknown): string {
 
 /** For a text that was not written for the seller, such as an error's. */
 export function failureNotice(text: string): Notice {
-  return state(always(userMessageOrEmpty(text)));
+  return state(always(userMessage(text)));
 }
 
 /** Short Chinese, without a path, a key, a long number or technical words. */

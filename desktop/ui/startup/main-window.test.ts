@@ -112,9 +112,15 @@ test('a microphone that is gone at the preflight is waited for, and no start tak
   await lose(listed.filter((id) => id !== 'default'));
   await assert.rejects(preflight(), /没找到实体麦克风/);
   await lose([chosen]);
-  await assert.rejects(preflight(), /上次选的麦克风没有接好/);
+  await press('preflight-button');
+  await has('#runtime-message.error', '上次选的麦克风没有接好');
   assert.equal(await parts.evaluate(({ state }) => state.settings.loaded.microphoneId), chosen);
-  // As the refusal asks.
+  // Plugged in again, as the refusal asks.
+  await lose([]);
+  await page.evaluate(() => navigator.mediaDevices.dispatchEvent(new Event('devicechange')));
+  await has('#runtime-message.normal', '上次选的麦克风没有接好');
+  // Or another one is taken.
+  await lose([chosen]);
   await press('device-button');
   await has('#runtime-message', '麦克风已改用“系统默认麦克风”');
   assert.equal((await real.ask('getBootstrap')).settings.microphoneId, '');

@@ -18,8 +18,11 @@ test('a message shows in the place that the view displays, and never as a raw er
   const { page, ui } = await openPage(t);
   const line = await ui.evaluateHandle((state) => state.createMessageLine(state.createUiElements()));
 
-  await line.evaluate(({ showFailure }) => showFailure(new Error('ENOENT C:\\vault')));
-  assert.equal(await page.textContent('#runtime-message.error'), GENERIC_FAILURE_MESSAGE);
+  for (const raw of ['ENOENT C:\\vault', '']) {
+    await line.evaluate(({ showWorkbenchMessage }) => showWorkbenchMessage(''));
+    await line.evaluate(({ showFailure }, message) => showFailure(new Error(message)), raw);
+    assert.equal(await page.textContent('#runtime-message.error'), GENERIC_FAILURE_MESSAGE);
+  }
   assert.equal(await page.isVisible('#settings-message'), false);
 
   await ui.evaluate(({ writePageMark }) => writePageMark('workspace-view', 'setup'));

@@ -10,6 +10,7 @@ import { SESSION_STOP_MESSAGES } from '../../messages/session-stop.ts';
 import { failureNotice } from '../../messages/user-message.ts';
 import { numberIn, sourceOf, translationOf } from '../../session/testing/numbered-sentences.ts';
 import { ROADS, SessionRig } from '../../session/testing/session-rig.ts';
+import type { MessageTone } from '../../state/message-line.ts';
 import type { LiveMemoryContext } from '../../state/records/live-record.ts';
 import { createRendererState } from '../../state/renderer-state.ts';
 import { signedIn } from '../../state/testing/sample-membership.ts';
@@ -250,13 +251,13 @@ test('on a full disk, the seller still reads why a start has failed and which se
   const state = createRendererState();
   const { live, lastSession } = state;
   const reader = { outputs: () => [] } as unknown as WorkbenchReader;
-  const told = (notice: Notice) => readNotice(state, { notice, tone: 'error' }, reader);
+  const told = (notice: Notice, tone: MessageTone = 'error') => readNotice(state, { notice, tone }, reader);
   const failure = SESSION_REFUSALS.keyRefusedAtStart;
   const onRecord = '本场翻译记录未能完整保存，请检查本机存储空间。';
 
   live.beginStart();
   lastSession.setHistorySaveNotice(onRecord);
-  assert.equal(told(failureNotice('')), onRecord);
+  assert.equal(told(failureNotice(''), 'normal'), onRecord);
   assert.equal(told(failureNotice(failure)), failure);
   live.goLive({} as LiveMemoryContext, { epochMs: 0, monotonicMs: 0 });
   assert.equal(told(LIVE_NOTICES.sentenceRefused), LIVE_NOTICES.sentenceRefused.running);

@@ -45,8 +45,12 @@ export function createSetupGuide(ports: Ports) {
       probePassed: lastProbePassedAt > 0 && lastProbeFingerprint === preflightFingerprint(settings),
     });
     const missing = new Set(state.account.membershipState?.serverReachable === false ? ['network'] : []);
-    // The form keeps an output that is unplugged, which the list cannot show.
-    if (elements.output.length > 1 && elements.output.value !== settings.outputDeviceId) missing.add('output');
+    for (const [list, chosenId] of [
+      [elements.microphone, settings.microphoneId],
+      [elements.output, settings.outputDeviceId],
+    ] as const)
+      // The form keeps a device that is unplugged, which its list cannot show.
+      if (list.length > 1 && list.value !== chosenId) missing.add(list.id);
     for (const [step, [passed, text]] of Object.entries(steps)) {
       if (!passed) missing.add(step);
       const line = stepNamed(step);

@@ -56,8 +56,9 @@ const layers: readonly Layer[] = [
     folder: 'stand-ins/',
     mayImport: [
       'desktop/src/',
-      // How the page opens a translation, and what it makes of the answers.
+      // How the page opens a translation, what it makes of the answers, and when it expects them.
       `${ui}session/provider-events/`,
+      `${ui}session/hearing/assumptions.ts`,
       'desktop/scripts/packaging/node-program.ts',
       'tests/fixtures/',
     ],

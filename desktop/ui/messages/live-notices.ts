@@ -24,7 +24,10 @@ const KEPT_SPEECH = '两分钟';
 const STOP_WAITS =
   '翻译服务连不上，还有话没传给观众；两分钟内恢复，会把这些话补上。不想等，请点红色圆形按钮，立即结束。';
 
-/** The most urgent first: of several that hold, the seller reads only that one. */
+/**
+ * The most urgent first: of several that hold, the seller reads only that one, and the live screen says what that one
+ * leaves the viewers. So those that leave them nothing come before all others.
+ */
 export const LIVE_FAULTS = {
   keyRefused: fault(
     'nothing',

@@ -306,6 +306,11 @@ test('in a pause nothing goes on by itself, and neither then nor at an end are w
   }
 });
 
+test('no fault that leaves the viewers something hides one that leaves them nothing', () => {
+  const left = Object.values(LIVE_FAULTS).map(({ viewersGet }) => viewersGet);
+  assert.equal(left.lastIndexOf('nothing'), left.findIndex((viewersGet) => viewersGet !== 'nothing') - 1);
+});
+
 test('what reaches nobody without the subtitle window is told as such, and the most urgent first', () => {
   const cases = [
     [{ outputMode: 'voice' }, 'outputLost', LIVE_NOTICES.outputLostUnseen],

@@ -16,7 +16,11 @@ const openWindow = mountedShellTests();
 test('the poll notifies once for a change, never for none, and ends with the page', async (t) => {
   const { page, parts, call } = await openWindow(t, { preparePage: (opened) => opened.clock.install() });
   await call('setOnboarding', 3, true);
-  await page.waitForFunction(({ state }) => state.service.hostedCatalog && state.account.membershipProfile, parts);
+  // The list of devices comes from the browser and not from the host, so it may be the last to arrive.
+  await page.waitForFunction(
+    ({ state }) => state.startup.devicesRead && state.service.hostedCatalog && state.account.membershipProfile,
+    parts,
+  );
   await page.clock.runFor(POLL_INTERVAL_MS);
   const seen = await parts.evaluateHandle(({ shell }) => {
     const counts = { notifications: 0, changes: 0 };

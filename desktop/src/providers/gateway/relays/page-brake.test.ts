@@ -50,21 +50,20 @@ for (const { route, provider, ready } of relays) {
     const { page, connection, upstream } = await openOverSlowLine(t);
     const speech = Buffer.concat(speeches.map(({ samples }) => pcmBytes(samples)));
     const inSocket: number[] = [];
-    const inPage: number[] = [];
-    const heardMeanwhile = new Set<number>();
+    const heardBefore = page.events.length;
     page.send(...backlog, finish);
+    // The page's own buffer doesn't tell when the host has read it all: the system may hold everything between them.
+    const whenRead = page.handled().then(() => ({ arrived: connection.audio().length, heard: page.events.length }));
     const last = await until(() => {
       inSocket.push(upstream.bufferedAmount);
-      // At last it is all in the connection between page and host, which holds up to three quarters of it by itself.
-      if (connection.audio().length < speech.length / 10) inPage.push(page.socket.bufferedAmount);
-      if (page.socket.bufferedAmount > 0) heardMeanwhile.add(page.events.length);
       return page.heard('session.finished')[0] ?? page.heard('error')[0];
     });
     assert.equal(last.type, 'session.finished');
     assert.ok(connection.audio().equals(speech));
-    assert.ok(Math.min(...inPage.slice(1)) > 0, 'the host took it all at once');
+    const { arrived, heard } = await whenRead;
+    assert.ok(arrived > speech.length / 2, 'the host took it all at once');
     assert.ok(Math.max(...inSocket) < 64 * KIB, `${Math.max(...inSocket)} bytes waited in the socket`);
-    assert.ok(heardMeanwhile.size > 1, 'the page heard nothing meanwhile');
+    assert.ok(heard > heardBefore, 'the page heard nothing meanwhile');
   });
 
   test(`a line to ${provider} that is too slow for speech, but moves, is not given up`, async (t) => {

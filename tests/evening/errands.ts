@@ -6,7 +6,7 @@ import { DEVICE_LABELS } from '../harness/virtual-audio.ts';
 import { listen, readAlong, MARKED_SALE } from './audience.ts';
 import type { Seller } from './seller.ts';
 
-export const PHONE = '13712345678';
+const PHONE = '13712345678';
 
 /** More refused dials than an outage in these walks can use up. */
 export const refusals = () => Array.from({ length: 50 }, () => ({ kind: 'refuse', status: 503 }) as const);

@@ -194,7 +194,7 @@ step('after a quit, the next start remembers everything', async () => {
   await sees('公屏翻译 · 已开启');
   await picture('second-start');
   await press('我的');
-  await sees(errands.PHONE);
+  await sees('137****5678');
   await press('设置', '常见问答');
   await sees('多久发货');
   await press('专用词');

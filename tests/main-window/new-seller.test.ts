@@ -9,6 +9,7 @@ import { startDesktop } from '../harness/desktop.ts';
 import { launchAccepted } from '../harness/started-application.ts';
 
 const PHONE = '13712345678';
+const SHOWN_PHONE = '137****5678';
 
 const desktop = await startDesktop({ after });
 const serviceOptions = { file: join(desktop.folder, 'service.json'), print() {} };
@@ -66,7 +67,7 @@ test('a seller registers with a phone number, is signed in and may start', async
   await main.check('#registration-agreements-accepted');
   await savePictures(main, 'registration');
   await main.click('#membership-registration-submit');
-  await shows('#membership-profile-summary', PHONE);
+  await shows('#membership-profile-summary', SHOWN_PHONE);
   await untilStartAllowed();
   await signOut();
   assert.equal(await startAllowed(), false);
@@ -136,7 +137,7 @@ test('a sign-in says that the service is away, and works when it is back', async
 test('the account is cancelled', async () => {
   await openPanels();
   await main.click('#membership-profile-details summary');
-  await shows('#membership-profile-phone', PHONE);
+  await shows('#membership-profile-phone', SHOWN_PHONE);
   await enterCode('membership-cancel');
   await main.fill('#membership-cancel-password', 'second-password-2');
   await main.check('#membership-cancel-confirmed');

@@ -181,6 +181,10 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NEVER_INTE
   ],
   [{ outputMode: 'original', connection: { soundDelayMs: 15_000 } }, { strip: null }],
   [
+    { inputHeld: true, connection: { unsentMs: 17_000 } },
+    { strip: 'held', audienceText: '' },
+  ],
+  [
     { phase: 'stopping', connection: { reconnecting: true, unsentMs: 17_000 } },
     { title: '正在结束翻译', strip: null, holdLabel: '' },
   ],

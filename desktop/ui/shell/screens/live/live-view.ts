@@ -53,6 +53,10 @@ function slownessOf({ unsentMs, soundDelayMs }: ShellSnapshot['connection']) {
   return unsentMs >= SLOW_LINE_FROM_MS ? SHELL_TEXT.slowUpload : SHELL_TEXT.slowTranslation;
 }
 
+/** How far the viewers are behind before anything of it is played. */
+const lateMsOf = ({ unsentMs, heardLateMs, soundDelayMs }: ShellSnapshot['connection']) =>
+  Math.max(unsentMs, heardLateMs, soundDelayMs);
+
 function connectionStrip(snapshot: ShellSnapshot, recovery: Recovery, now: number) {
   const { connection, inputHeld, outputMode, ownVoiceMixed } = snapshot;
   const { hearsVoice } = viewOf(snapshot.fault);
@@ -69,7 +73,7 @@ function connectionStrip(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
     const stripText = ownVoiceMixed && hearsVoice ? SHELL_TEXT.heldNoteMixed : SHELL_TEXT.heldNote;
     return { strip: 'held', stripText } as const;
   }
-  const lateMs = Math.max(connection.unsentMs, connection.heardLateMs, connection.soundDelayMs);
+  const lateMs = lateMsOf(connection);
   // A stop during an outage has a line that takes nothing, for whatever reason, and not a slow one.
   const isSlow = hearsVoice && !connection.reconnecting && outputMode !== 'original' && lateMs >= SLOW_DOWN_FROM_MS;
   if (!isSlow) return { strip: null, stripText: '' };
@@ -95,7 +99,7 @@ export function liveView(snapshot: ShellSnapshot, recovery: Recovery, now: numbe
   const { translates, hearsVoice } = viewOf(snapshot.fault);
   const connection = connectionStrip(snapshot, recovery, now);
   // The voice may have played all that has come, while most of what was said is still on its way up.
-  const isUnknown = !hearsVoice || recovery.reconnecting || connection.strip === 'slow';
+  const isUnknown = !hearsVoice || recovery.reconnecting || lateMsOf(snapshot.connection) >= SLOW_DOWN_FROM_MS;
   const lag = isUnknown ? null : audienceLag(snapshot.audienceQueuedMs);
   const speaks = outputMode === 'voice';
   const holdLabel = inputHeld ? SHELL_TEXT.resumeTranslation : SHELL_TEXT.holdTranslation;

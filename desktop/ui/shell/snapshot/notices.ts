@@ -28,13 +28,10 @@ function hasOtherService({ live, service }: RendererState): boolean {
   return usesOwnKey || hasOwnKey({ connections: apiConnectionState.connections, credentials });
 }
 
-function offlineNotice({ live, account }: RendererState): Notice | null {
+function isOffline({ live, account }: RendererState): boolean {
   const { serverReachable, offlineGraceUntil } = account.membershipState ?? {};
   // A service that answers may still fail on the sale's heartbeats.
-  if (!live.liveRunning || (serverReachable !== false && !offlineGraceUntil)) return null;
-  return live.currentSession?.translationRecoveryState.reconnecting
-    ? LIVE_NOTICES.outage
-    : LIVE_NOTICES.membershipOffline;
+  return live.liveRunning && (serverReachable === false || Boolean(offlineGraceUntil));
 }
 
 /** It holds until its cause is gone, whatever else happens meanwhile. */
@@ -42,13 +39,16 @@ export function readStandingWarning(state: RendererState, subtitlesShown: boolea
   const { liveRunning, activeSessionSettings, currentSession } = state.live;
   const fault = standingFault(state);
   const isUnseen = liveRunning && !subtitlesShown && needsSubtitles(fault, activeSessionSettings?.outputMode);
+  const offline = isOffline(state);
   const mostUrgentFirst = [
     fault === 'serviceAway' && !hasOtherService(state) && LIVE_NOTICES.onlyServiceAway,
     // Who wants no subtitles has closed them himself, and would look for the fault there.
     isUnseen && (fault === 'outputLost' ? LIVE_NOTICES.outputLostUnseen : LIVE_NOTICES.subtitlesClosed),
+    fault && LIVE_FAULTS[fault].viewersGet === 'nothing' && LIVE_FAULTS[fault],
+    offline && currentSession?.translationRecoveryState.reconnecting && LIVE_NOTICES.outage,
     fault && LIVE_FAULTS[fault],
     currentSession?.hasLostSpeech && LIVE_NOTICES.speechLost,
-    offlineNotice(state),
+    offline && LIVE_NOTICES.membershipOffline,
   ];
   const texts = mostUrgentFirst.map((notice) => (notice ? wordsNow(notice, state.live) : ''));
   // The stop that follows it would wipe it off the line.

@@ -327,6 +327,18 @@ test('what reaches nobody without the subtitle window is told as such, and the m
   }
 });
 
+test('a lost network is told before a lost voice, but not before what also lasts without it', () => {
+  const state = sellingWith({ outputMode: 'voice' });
+  state.keepMembership({ ...signedIn(), serverReachable: false });
+  for (const [standingFault, notice] of [
+    ['voiceStopped', LIVE_NOTICES.outage],
+    ['microphoneLost', LIVE_FAULTS.microphoneLost],
+  ] as const) {
+    state.live.attachSession({ standingFault, translationRecoveryState: { reconnecting: true } } as never);
+    assert.equal(readStandingWarning(state, true), notice.running);
+  }
+});
+
 test('whoever has ended the sale in an outage is not told to end it, but how to end it at once', () => {
   const state = sellingWith({ outputMode: 'voice', apiSource: 'byok' });
   const { live } = state;

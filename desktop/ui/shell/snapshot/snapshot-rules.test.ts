@@ -333,6 +333,7 @@ test('a lost network is told before a lost voice, but not before what also lasts
   for (const [standingFault, notice] of [
     ['voiceStopped', LIVE_NOTICES.outage],
     ['microphoneLost', LIVE_FAULTS.microphoneLost],
+    ['outputLost', LIVE_FAULTS.outputLost],
   ] as const) {
     state.live.attachSession({ standingFault, translationRecoveryState: { reconnecting: true } } as never);
     assert.equal(readStandingWarning(state, true), notice.running);

@@ -115,10 +115,20 @@ test('a microphone that is gone at the preflight is waited for, and no start tak
   await press('preflight-button');
   await has('#runtime-message.error', '上次选的麦克风没有接好');
   assert.equal(await parts.evaluate(({ state }) => state.settings.loaded.microphoneId), chosen);
+  const changeDevices = () => page.evaluate(() => navigator.mediaDevices.dispatchEvent(new Event('devicechange')));
   // Plugged in again, as the refusal asks.
   await lose([]);
-  await page.evaluate(() => navigator.mediaDevices.dispatchEvent(new Event('devicechange')));
+  await changeDevices();
   await has('#runtime-message.normal', '上次选的麦克风没有接好');
+  // With the others gone as well, nothing is mended.
+  await lose([chosen]);
+  await changeDevices();
+  await has(`#microphone-select:not(:has([value="${chosen}"]))`);
+  await parts.evaluate(({ messages }) => messages.showFailure(new Error('上次选的麦克风没有接好')));
+  await lose(listed);
+  await changeDevices();
+  await has('#microphone-select:not(:has(option + option))');
+  await has('#runtime-message.error');
   // Or another one is taken.
   await lose([chosen]);
   await press('device-button');

@@ -50,7 +50,7 @@ export function createSetupGuide(ports: Ports) {
       [elements.output, settings.outputDeviceId],
     ] as const)
       // The form keeps a device that is unplugged, which its list cannot show.
-      if (list.length > 1 && list.value !== chosenId) missing.add(list.id);
+      if (list.value !== chosenId) missing.add(list.id);
     for (const [step, [passed, text]] of Object.entries(steps)) {
       if (!passed) missing.add(step);
       const line = stepNamed(step);

@@ -181,10 +181,6 @@ viewCases('live', LIVE, (snapshot) => liveView(snapshot, nextRecovery(NEVER_INTE
   ],
   [{ outputMode: 'original', connection: { soundDelayMs: 15_000 } }, { strip: null }],
   [
-    { inputHeld: true, connection: { unsentMs: 17_000 } },
-    { strip: 'held', audienceText: '' },
-  ],
-  [
     { phase: 'stopping', connection: { reconnecting: true, unsentMs: 17_000 } },
     { title: '正在结束翻译', strip: null, holdLabel: '' },
   ],
@@ -208,6 +204,8 @@ test('a restored connection is told for five seconds, but not in a pause, nor wh
   const back = nextRecovery(nextRecovery(lost, LIVE, 1000), LIVE, 2000);
   assert.equal(liveView(LIVE, back, 5999).strip, 'restored');
   assert.equal(liveView(LIVE, back, 6000).strip, null);
+  const late = changed(LIVE, { connection: { unsentMs: 17_000 } });
+  assert.partialDeepStrictEqual(liveView(late, back, 5999), { strip: 'restored', audienceText: '' });
   assert.equal(liveView(changed(LIVE, { inputHeld: true }), back, 5999).strip, 'held');
   assert.deepEqual(nextRecovery(lost, changed(LIVE, { phase: 'stopping' }), 1000), NEVER_INTERRUPTED);
 });

@@ -44,9 +44,8 @@ export function readStandingWarning(state: RendererState, subtitlesShown: boolea
     fault === 'serviceAway' && !hasOtherService(state) && LIVE_NOTICES.onlyServiceAway,
     // Who wants no subtitles has closed them himself, and would look for the fault there.
     isUnseen && (fault === 'outputLost' ? LIVE_NOTICES.outputLostUnseen : LIVE_NOTICES.subtitlesClosed),
-    fault && LIVE_FAULTS[fault].viewersGet === 'nothing' && LIVE_FAULTS[fault],
-    // What waits for the network is spoken only once, as soon as that is back.
-    fault === 'outputLost' && LIVE_FAULTS.outputLost,
+    // What waits for the network is spoken only once, as soon as that is back. The output has to be there by then.
+    fault && (LIVE_FAULTS[fault].viewersGet === 'nothing' || fault === 'outputLost') && LIVE_FAULTS[fault],
     offline && currentSession?.translationRecoveryState.reconnecting && LIVE_NOTICES.outage,
     fault && LIVE_FAULTS[fault],
     currentSession?.hasLostSpeech && LIVE_NOTICES.speechLost,

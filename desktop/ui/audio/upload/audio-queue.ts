@@ -27,6 +27,9 @@ export interface Entry extends SentAudio {
 
 export const isSilence = ({ audioClass }: Entry) => audioClass === 'suppressed_silence';
 
+export const durationOf = (entries: readonly Entry[]) =>
+  entries.reduce((bytes, { pcm }) => bytes + pcm.byteLength, 0) / MICROPHONE_BYTES_PER_MS;
+
 /** Never blocks: what does not fit pushes out the oldest audio, which is counted. */
 export class AudioQueue {
   bytes = 0;

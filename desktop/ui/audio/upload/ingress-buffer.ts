@@ -1,7 +1,7 @@
 // Holds the microphone's audio until it is sent, and until its translation has come: a reconnect loses no word.
 import { rootMeanSquare } from '../microphone/chunk-health.ts';
 import { MICROPHONE_BYTES_PER_MS } from '../pcm16.ts';
-import { AudioQueue, type AudioClass, type Entry } from './audio-queue.ts';
+import { AudioQueue, durationOf, type AudioClass, type Entry } from './audio-queue.ts';
 import { relieveSlowLine, shortenPauses } from './slow-line.ts';
 import type { SoundLevels } from './sound-levels.ts';
 
@@ -63,8 +63,7 @@ export class IngressAudioBuffer {
 
   /** What no connection has got yet. What is sent again does not count: it reaches a new connection within seconds. */
   get unsentMs(): number {
-    const unsent = this.pending.filter(({ replay }) => !replay);
-    return unsent.reduce((bytes, { pcm }) => bytes + pcm.byteLength, 0) / MICROPHONE_BYTES_PER_MS;
+    return durationOf(this.pending.filter(({ replay }) => !replay));
   }
 
   enqueue(pcm: Int16Array, audioClass: AudioClass): void {

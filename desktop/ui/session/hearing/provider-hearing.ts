@@ -12,8 +12,7 @@
 // - Its connection dies: `kept-speech.ts` holds all that has not reached the audience, and the next one gets it. A dead
 //   line is no question for us: the host pings it (`providers/line-watch.ts`), and it ends in an ordinary close.
 import { isOneOf } from '../../../src/shared/values.ts';
-import { MICROPHONE_BYTES_PER_MS } from '../../audio/pcm16.ts';
-import type { Entry } from '../../audio/upload/audio-queue.ts';
+import { durationOf, type Entry } from '../../audio/upload/audio-queue.ts';
 import { AudienceDelay } from '../audience-lag.ts';
 import type { OnConnectionFault } from '../connection/fault-notices.ts';
 import type { ProviderLink } from '../connection/provider-link.ts';
@@ -363,8 +362,7 @@ export class ProviderHearing {
     const { ctx, kept, link } = this.#parts;
     // It answers only when it is through with the music that was sent to it once more.
     const again = kept.buffer.unconfirmed.filter(({ passedOver, replay }) => passedOver && replay);
-    const againMs = again.reduce((bytes, { pcm }) => bytes + pcm.byteLength, 0) / MICROPHONE_BYTES_PER_MS;
-    const unheardMs = Math.min(againMs, this.#speech.unheardMs(ctx.now()));
+    const unheardMs = Math.min(durationOf(again), this.#speech.unheardMs(ctx.now()));
     this.#connection.askedAtMs = ctx.now() + Math.min(unheardMs, LONGEST_HEARING_MS);
     link.socket?.send({ type: 'session.finish' });
   }

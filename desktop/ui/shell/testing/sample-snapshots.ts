@@ -62,7 +62,7 @@ export const IDLE: ShellSnapshot = {
   supportActive: false,
   account: {
     id: 'seller-1',
-    label: '13800000001',
+    label: '138****0001',
     status: 'ACTIVE',
     membershipEndsAt: null,
     membershipPermanent: true,

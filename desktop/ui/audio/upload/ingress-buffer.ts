@@ -24,10 +24,8 @@ export interface IngressBufferSnapshot {
 }
 
 export class IngressAudioBuffer {
-  readonly #pending = new AudioQueue((entry) => {
-    if (this.#levels.isVoice(entry)) this.#lostSpeech = entry;
-  });
-  readonly #unconfirmed = new AudioQueue();
+  readonly #pending = new AudioQueue((entry) => (this.#lostSpeech = this.#louderVoice(entry, this.#lostSpeech)));
+  readonly #unconfirmed = new AudioQueue((entry) => (this.#unanswered = this.#louderVoice(entry, this.#unanswered)));
   /** Tells speech from pauses where something has to be left out. */
   readonly #levels: SoundLevels;
   readonly #pauses: Pauses;
@@ -35,6 +33,8 @@ export class IngressAudioBuffer {
   #capturedMs = 0;
   #sentMs = 0;
   #lostSpeech: Entry | null = null;
+  /** The loudest speech that was pushed out before the present connection has answered it, which may still happen. */
+  #unanswered: Entry | null = null;
 
   constructor(levels: SoundLevels, pauses: Pauses) {
     this.#levels = levels;
@@ -91,6 +91,7 @@ export class IngressAudioBuffer {
     if (generation === this.#generation) return;
     this.#generation = generation;
     this.#sentMs = 0;
+    this.#unanswered = null;
     const entries = this.#unconfirmed.takeAll();
     const overlapStart = Math.max(0, entries.length - HANDOFF_OVERLAP_CHUNKS);
     const [speech] = this.#levels.missedIn(entries);
@@ -99,10 +100,20 @@ export class IngressAudioBuffer {
     shortenPauses(this.#pending, this.#levels, this.#pauses.longestMs);
   }
 
-  /** Audio that this connection never confirmed is sent first on the next one. */
-  disconnect(): void {
+  /**
+   * Audio that this connection never confirmed is sent first on the next one. What is no longer kept of it is lost when the
+   * provider `hangs`. A sound one has found nothing to translate in it.
+   */
+  disconnect(hangs = false): void {
     this.#generation = 0;
+    if (hangs) this.#lostSpeech = this.#louderVoice(this.#unanswered, this.#lostSpeech);
+    this.#unanswered = null;
     this.#sendAgain(this.#unconfirmed.takeAll());
+  }
+
+  /** The present connection translates what it got, in order. */
+  noteAnswer(): void {
+    this.#unanswered = null;
   }
 
   /** Lets go of what the present connection got before `untilMs`. Returns the last of it. */
@@ -127,11 +138,13 @@ export class IngressAudioBuffer {
     return bytes;
   }
 
-  /** The last that was said of what was pushed out since the last call: no connection will get it any more. */
-  takeLostSpeech(): Pick<Entry, 'replay'> | null {
-    const lost = this.#lostSpeech;
+  /** The loudest that was said of what no connection will get any more. */
+  get lostSpeech(): Entry | null {
+    return this.#lostSpeech;
+  }
+
+  forgetLostSpeech(): void {
     this.#lostSpeech = null;
-    return lost;
   }
 
   snapshot(): IngressBufferSnapshot {
@@ -152,6 +165,10 @@ export class IngressAudioBuffer {
   reset(): void {
     this.clear();
     this.#pending.droppedBytes = this.#unconfirmed.droppedBytes = 0;
+  }
+
+  #louderVoice(entry: Entry | null, than: Entry | null): Entry | null {
+    return entry && this.#levels.isVoice(entry) && entry.level > (than?.level ?? 0) ? entry : than;
   }
 
   #sendAgain(entries: readonly Entry[]): void {

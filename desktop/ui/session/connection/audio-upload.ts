@@ -120,7 +120,8 @@ export class AudioUpload {
   }
 
   disconnect(): void {
-    this.#parts.kept.buffer.disconnect();
+    const { hearing, kept } = this.#parts;
+    kept.buffer.disconnect(hearing.hangs);
     this.#recordAudioBufferDrops();
   }
 
@@ -145,8 +146,8 @@ export class AudioUpload {
   }
 
   flushBufferedPcm(): void {
-    const { link, onConnectionFault, progress } = this.#parts;
-    if (link.usable) {
+    const { hearing, link, onConnectionFault, progress } = this.#parts;
+    if (link.usable && !hearing.hangs) {
       this.#noteLostSpeech();
       this.#tellRefusedSentence();
     }
@@ -187,10 +188,7 @@ export class AudioUpload {
 
   #noteLostSpeech(): void {
     const { ctx, kept } = this.#parts;
-    const lost = kept.buffer.takeLostSpeech();
-    // Before the first sentence, the buffer takes a song for speech. Nobody knows what was said over it in the outage.
-    const isSong = lost?.replay && kept.isOpeningMusic;
-    if (lost && !isSong) this.#loss.begin(ctx.now());
+    if (kept.takeLostSpeech()) this.#loss.begin(ctx.now());
     else this.#loss.goOn(ctx.now());
   }
 

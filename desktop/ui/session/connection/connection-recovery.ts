@@ -66,9 +66,9 @@ export class ConnectionRecovery {
 
   /** The seller has to know of it. */
   get isOutage(): boolean {
-    const { ctx, link } = this.#parts;
+    const { ctx, hearing, link } = this.#parts;
     const isUnnoticed = this.#isRenewal && ctx.now() - this.#renewedAtMs < UNNOTICED_MS;
-    return link.reconnecting && !isUnnoticed;
+    return hearing.hangs || (link.reconnecting && !isUnnoticed);
   }
 
   get paused(): boolean {

@@ -105,3 +105,22 @@ test('coughs that two connections have passed over hide no sentence, and are sen
   hear(0, 40, 4);
   assert.equal(kept.holdsUnheard(Infinity), true);
 });
+
+for (const [provider, hangs, answersLate, isLost] of [
+  ['hangs', true, false, true],
+  ['has hung, and answers all of it in the end', true, true, false],
+  ['is sound, and so has heard only a song', false, false, false],
+] as const)
+  test(`of unanswered sound that is older than two minutes, ${isLost ? 'some' : 'nothing'} is lost if the provider ${provider}`, () => {
+    const { kept, say } = upload('volcengine');
+    const hear = (chunks: number) => {
+      for (let chunk = 0; chunk < chunks; chunk++) say(4000, on(1), false, 'speech');
+    };
+    hear(10);
+    kept.acknowledge(1, 1000);
+    hear(1300);
+    if (answersLate) kept.acknowledge(1);
+    kept.buffer.disconnect(hangs);
+    assert.equal(kept.takeLostSpeech(), isLost);
+    assert.equal(kept.takeLostSpeech(), false, 'it is told twice');
+  });

@@ -86,8 +86,12 @@ export class KeptSpeech {
   /** The seller may have said what begins there: a song in the room is quieter than what was translated so far. */
   isSellerAt(sentAtMs: number): boolean {
     const isBeginning = (entry: Entry) => entry.sentAtMs >= sentAtMs && entry.sentAtMs < sentAtMs + BEGINNING_MS;
-    const beginning = this.buffer.unconfirmed.filter(isBeginning);
-    return beginning.filter((entry) => this.#levels.isLoudVoice(entry)).length >= SPEECH_CHUNKS;
+    return this.#isSellerIn(this.buffer.unconfirmed.filter(isBeginning));
+  }
+
+  /** The same for all that the present connection owes. */
+  get holdsSeller(): boolean {
+    return this.#isSellerIn(this.buffer.unconfirmed);
   }
 
   /** Whether there is something long before `untilMs` that may have been said. */
@@ -112,6 +116,7 @@ export class KeptSpeech {
   acknowledge(generation: number, untilMs = Infinity): boolean {
     if (generation === 0 || generation !== this.buffer.generation) return false;
     this.#levels.learnVoice(this.buffer.unconfirmed.filter(({ sentAtMs }) => sentAtMs < untilMs));
+    this.buffer.noteAnswer();
     this.#release(untilMs);
     return true;
   }
@@ -156,8 +161,21 @@ export class KeptSpeech {
     };
   }
 
+  /** Whether the seller has lost words since the last call. */
+  takeLostSpeech(): boolean {
+    const { lostSpeech } = this.buffer;
+    // A provider has heard it and said nothing. It may be a song, which only his first translated sentence will tell.
+    if (!lostSpeech || (lostSpeech.sentAtMs > 0 && !this.knowsVoice)) return false;
+    this.buffer.forgetLostSpeech();
+    return !this.knowsVoice || this.#levels.isSoftVoice(lostSpeech);
+  }
+
   get #all(): Entry[] {
     return [...this.buffer.unconfirmed, ...this.buffer.pending];
+  }
+
+  #isSellerIn(entries: readonly Entry[]): boolean {
+    return entries.filter((entry) => this.#levels.isLoudVoice(entry)).length >= SPEECH_CHUNKS;
   }
 
   #heardBefore(untilMs: number): Entry[] {

@@ -90,6 +90,7 @@ export class ProviderHearing {
   /** The provider translates a voice that our detector does not hear. */
   #missesSpeech = false;
   #hasGivenUp = false;
+  #hangs = false;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -132,6 +133,14 @@ export class ProviderHearing {
   get mayHoldUnheardSpeech(): boolean {
     const { ctx, kept } = this.#parts;
     return kept.buffer.pending.length > 0 || ctx.now() - this.#unjudgedSentAtMs < NOTICES_WITHIN_MS;
+  }
+
+  /**
+   * The provider has left the question unanswered, and everything since then: it may take one connection after another and
+   * hear nothing.
+   */
+  get hangs(): boolean {
+    return this.#hangs;
   }
 
   /** Some speech on the present connection has been brought to its end. */
@@ -241,6 +250,8 @@ export class ProviderHearing {
     // It may only have been busy, and each new connection would be given up as well.
     this.#finishAnswerMs = BUSY_FINISHES_WITHIN_MS;
     this.#stall.noteHang();
+    // A busy one may also be slow to end a session in which it has heard only a song.
+    this.#hangs ||= this.#parts.kept.holdsSeller;
     this.#reconnect();
   }
 
@@ -267,7 +278,12 @@ export class ProviderHearing {
       // It was asked in the middle of a voice, the rest of which comes first. A new connection would repeat that
       // sentence.
       const isRest = this.#stall.isSpeaking && event.kind !== 'session_finished';
-      if (this.#awaitsSignOfLife && event.kind !== 'ignored' && !isRest) return this.#renew(reachedMs);
+      if (this.#awaitsSignOfLife && event.kind !== 'ignored' && !isRest) {
+        this.#renew(reachedMs);
+        // Not before: the old connection goes with all that the provider has left unanswered.
+        this.#hangs = false;
+        return;
+      }
       if (reachedMs !== undefined) this.#noteReached(reachedMs);
       const leavesOut = !this.#decision && this.#untranslated.take(event);
       if (leavesOut && this.#permit.isPossible) this.#decide(() => this.#renew());
@@ -304,6 +320,7 @@ export class ProviderHearing {
 
   /** The speech before `endMs` is over, if the provider says where. */
   #noteAnswer(endMs?: number): void {
+    this.#hangs = false;
     const { ctx } = this.#parts;
     const { isLocated, noticedMs } = this.#speech;
     if (ctx.provider === 'qwen' && endMs === undefined && !isLocated) this.#stall.noticesSome(ctx.now());

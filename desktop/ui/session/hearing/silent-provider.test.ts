@@ -45,6 +45,26 @@ test('after such a Qwen has hung, a stop repeats nothing', async () => {
   assert.equal(rig.spoken.length, new Set(rig.spoken).size, rig.spoken.join(' '));
 });
 
+for (const settings of [QWEN, VOLCENGINE])
+  test(`${settings.provider}: while a provider takes every connection and answers nothing, the seller reads of an outage, and then of what that has cost`, async () => {
+    const rig = await new SessionRig(settings).start();
+    const { provider, session } = rig;
+    await rig.say();
+    provider.incident = (socket) => (socket.spoilt = () => {});
+    provider.incident(provider.socket);
+    await rig.say(15);
+    for (let said = 0; said < 80; said++) {
+      assert.equal(session.translationRecoveryState.reconnecting, true, `not after ${said} sentences`);
+      assert.equal(session.hasLostSpeech, false, 'nobody would hear what is said again');
+      await rig.say();
+    }
+    provider.incident = provider.socket.spoilt = null;
+    await rig.say(3);
+    assert.equal(session.translationRecoveryState.reconnecting, false);
+    assert.equal(session.hasLostSpeech, true);
+    await rig.stop();
+  });
+
 for (const [road, settings] of Object.entries(ROADS))
   test(`${road}: music before the first sentence or in a pause of five minutes ends no connection, and little of it is sent again after a drop`, async () => {
     const rig = await new SessionRig(settings).start();

@@ -20,6 +20,8 @@ const UNPAID = '接口欠费、额度用完，或用得太频繁（如几台电�
 const PAY_PER_USE = '关掉“免费额度用完即停”';
 /** As `QUEUE_CAPACITY_MS` has it. */
 const KEPT_SPEECH = '两分钟';
+/** The silence of the pause pushes them out: old offers must not be repeated. */
+const WORDS_BEFORE_PAUSE = `${KEPT_SPEECH}内恢复，会补上暂停前说的话`;
 /** The stop waits for the line (`LAST_WORDS_LIMIT_MS`), and no setting can be changed before it has ended. */
 const STOP_WAITS =
   '翻译服务连不上，还有话没传给观众；两分钟内恢复，会把这些话补上。不想等，请点红色圆形按钮，立即结束。';
@@ -42,7 +44,7 @@ export const LIVE_FAULTS = {
   /** It goes on being asked, and a stop would throw away what is still to be translated. */
   quotaSpent: fault('nothing', {
     running: `自备${UNPAID}，现在没有翻译。请给接口充值，千问还要${PAY_PER_USE}；恢复后会补上刚才说的话。`,
-    paused: `自备${UNPAID}。请给接口充值，千问还要${PAY_PER_USE}；暂停前说的话，恢复后会补上。`,
+    paused: `自备${UNPAID}。请给接口充值，千问还要${PAY_PER_USE}；${WORDS_BEFORE_PAUSE}。`,
     ending: `自备${UNPAID}。请给接口充值，千问还要${PAY_PER_USE}；恢复后会把没翻译的话补上。`,
   }),
   settingsRefused: fault(
@@ -55,8 +57,7 @@ export const LIVE_FAULTS = {
   ),
   serviceAway: fault('nothing', {
     running: `翻译服务连不上，观众收不到新的翻译；恢复后会补上最近${KEPT_SPEECH}说的话。等不及时，请结束翻译，在“设置”里换服务或联系客服。`,
-    paused:
-      '翻译服务连不上，观众收不到新的翻译；暂停前说的话，恢复后会补上。等不及时，请结束翻译，在“设置”里换服务或联系客服。',
+    paused: `翻译服务连不上，观众收不到新的翻译；${WORDS_BEFORE_PAUSE}。等不及时，请结束翻译，在“设置”里换服务或联系客服。`,
     ending: STOP_WAITS,
   }),
   microphoneLost: fault('nothing', {
@@ -118,7 +119,7 @@ export const LIVE_NOTICES = {
   /** In place of a fault, where more is known than the session can tell. */
   onlyServiceAway: state({
     running: `翻译服务连不上，观众收不到新的翻译。恢复后会补上最近${KEPT_SPEECH}说的话；一直不好，请联系客服。`,
-    paused: '翻译服务连不上，观众收不到新的翻译。暂停前说的话，恢复后会补上；一直不好，请联系客服。',
+    paused: `翻译服务连不上，观众收不到新的翻译。${WORDS_BEFORE_PAUSE}；一直不好，请联系客服。`,
     ending: STOP_WAITS,
   }),
   outputLostUnseen: state({
@@ -130,7 +131,7 @@ export const LIVE_NOTICES = {
   speechLost: state(sayAgain(`翻译中断或落后超过${KEPT_SPEECH}，有些话没能翻译，观众没收到。`)),
   outage: state({
     running: `网络断了，观众收不到新的翻译。恢复后会补上最近${KEPT_SPEECH}说的话；断网满 30 分钟，本场会停止。`,
-    paused: '网络断了，观众收不到新的翻译。暂停前说的话，恢复后会补上；断网满 30 分钟，本场会停止。',
+    paused: `网络断了，观众收不到新的翻译。${WORDS_BEFORE_PAUSE}；断网满 30 分钟，本场会停止。`,
     ending: STOP_WAITS,
   }),
   membershipOffline: state({

@@ -46,7 +46,7 @@ export function createCodeField(options: CodeFieldOptions) {
 
   function readRecipient(): { channel: VerificationChannel; target: string } | null {
     const channel = channelSelect?.value === 'EMAIL' ? 'EMAIL' : 'SMS';
-    const ownPhone = options.ownPhone?.() ?? '';
+    const ownPhone = plainIdentifier(options.ownPhone?.() ?? '');
     const target = shownTarget() === maskedPhone(ownPhone) ? ownPhone : shownTarget();
     if (VERIFICATION_TARGETS[channel].test(target)) return { channel, target };
     if (channel === 'SMS') return refuse(targetField, '请输入正确的 11 位手机号。', 'error');

@@ -219,6 +219,16 @@ test("a cancellation is refused with another account's code, and during a sessio
   await press('submit', '请先停止翻译，再注销账号。');
 });
 
+test('a member whose number the service writes with spaces sees it masked, and gets the code all the same', async (t) => {
+  const profile = { accountId: 'account-1', phone: '138 0000 0000', email: null, emailVerified: false };
+  const { page, host, shows } = await openMemberPage(t, { getMembershipProfile: () => profile });
+  await page.click('#membership-profile-details summary');
+  await shows('#membership-profile-phone', '138 **** 0000');
+  await page.click('#membership-cancel-code-button');
+  await shows('#membership-cancel-message', '验证码已发送至');
+  assert.equal(host.calls('requestMembershipVerification')[0]?.[0].target, PHONE);
+});
+
 test('a cancellation that must wait tells its date', async (t) => {
   const { page, host, press } = await openCancellation(t);
   const dates = { requestedAt: '', completionDueAt: '2026-03-20T12:00:00' };

@@ -4,6 +4,8 @@ import { PCM16_FULL_SCALE } from '../pcm16.ts';
 
 /** The level reported for complete silence. */
 export const SILENCE_DB = -120;
+/** What is fainter is never called noise. */
+export const FAINTEST_NOISE_DB = -38;
 const CLIPPED_AMPLITUDE = 0.98 * PCM16_FULL_SCALE;
 
 export interface ChunkHealth {
@@ -38,7 +40,7 @@ export function rangeOf(values: readonly number[]): number {
 function classify(rmsDb: number, clippingRatio: number, zeroCrossingRate: number): ChunkHealth['classification'] {
   if (clippingRatio >= 0.01) return 'clipping';
   if (rmsDb < -60) return 'silent';
-  return rmsDb > -38 && zeroCrossingRate > 0.36 ? 'noisy' : 'healthy';
+  return rmsDb > FAINTEST_NOISE_DB && zeroCrossingRate > 0.36 ? 'noisy' : 'healthy';
 }
 
 export function classifyInputChunk(pcm: Int16Array): ChunkHealth {

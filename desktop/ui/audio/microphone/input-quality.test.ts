@@ -77,29 +77,24 @@ test('an unhealthy signal is reported from its fifth chunk in a row on', () => {
   assert.deepEqual(warnings, [...Array<null>(14).fill(null), 'clipping', 'clipping']);
 });
 
-const talk = pcm16ToFloat(mandarinSpeech().samples);
+const speech = pcm16ToFloat(mandarinSpeech().samples);
+const talk = (k: number) => speech[k % speech.length]!;
+const tape = [...chunksOf(noise(-20), 14), ...room(6)];
 const sounds = [
-  ['a strip of packing tape every four seconds', [...chunksOf(noise(-20), 8), ...room(32)], 'noisy', []],
-  ['a shout every four seconds', [...clipped(10), ...room(30)], 'clipping', []],
-  ['a fan that falls below the limit once in a second', [...chunksOf(noise(-30), 9), ...room(1)], 'noisy', [3.5]],
-  [
-    'a fan behind a seller who speaks',
-    chunksOf(
-      mix(noise(-30), (k) => talk[k % talk.length]!),
-      136,
-    ),
-    'noisy',
-    [17.4],
-  ],
-  ['a voice that is too loud', chunksOf((k) => clamp(8 * talk[k % talk.length]!, -1, 1), 136), 'clipping', [6.2]],
+  ['a carton that is taped every half minute', [tape, tape, tape, tape, chunksOf(talk, 220)], 'noisy', []],
+  ['a shout every eight seconds', [clipped(10), chunksOf(talk, 70)], 'clipping', []],
+  ['a fan that falls below the limit once in a second', [chunksOf(noise(-30), 9), room(1)], 'noisy', [13, 313]],
+  ['a fan behind a seller who speaks', [chunksOf(mix(noise(-30), talk), 136)], 'noisy', [35, 340]],
+  ['a voice that is too loud', [chunksOf((k) => clamp(8 * talk(k), -1, 1), 136)], 'clipping', [20, 320]],
 ] as const;
-for (const [title, chunks, trouble, toldAt] of sounds)
-  test(`of ${title} the seller is told ${toldAt.length > 0 ? `after ${toldAt[0]} s, once` : 'nothing'}`, () => {
-    const lasting = new LastingTrouble();
-    const minute = Array.from({ length: 600 }, (_, index) => chunks[index % chunks.length]!);
-    const told = minute.map((chunk) => lasting.push(classifyInputChunk(chunk).classification === trouble));
+for (const [title, parts, trouble, toldAt] of sounds)
+  test(`of ${title} the seller is told ${toldAt.length > 0 ? 'soon, and again after five minutes' : 'nothing'}`, () => {
+    const lasting = new LastingTrouble(trouble);
+    const chunks = parts.flat();
+    const tenMinutes = Array.from({ length: 6000 }, (_, index) => chunks[index % chunks.length]!);
+    const told = tenMinutes.map((chunk) => lasting.push(classifyInputChunk(chunk)));
     assert.deepEqual(
-      told.flatMap((isTold, index) => (isTold ? (index + 1) / 10 : [])),
+      told.flatMap((isTold, index) => (isTold ? [Math.ceil(index / 10)] : [])),
       toldAt,
     );
   });

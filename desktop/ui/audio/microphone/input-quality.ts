@@ -2,7 +2,14 @@
 import type { InputQualityReason } from '../../../src/shared/session-control/metrics/vocabulary.ts';
 import { clamp } from '../../../src/shared/values.ts';
 import type { SpeechDecision } from '../speech-activity/speech-activity-detector.ts';
-import { classifyInputChunk, percentileDb, rangeOf, SILENCE_DB, type ChunkHealth } from './chunk-health.ts';
+import {
+  classifyInputChunk,
+  FAINTEST_NOISE_DB,
+  percentileDb,
+  rangeOf,
+  SILENCE_DB,
+  type ChunkHealth,
+} from './chunk-health.ts';
 
 /** Warns for as long as one unhealthy classification has lasted several chunks in a row. */
 export class SustainedHealthMonitor {
@@ -29,23 +36,32 @@ export class SustainedHealthMonitor {
   }
 }
 
-const TOLD_AFTER_CHUNKS = 30;
+const TOLD_AFTER_CHUNKS = 100;
+const TOLD_AGAIN_AFTER_CHUNKS = 3000;
 
 /**
- * Finds the moment to tell the seller of clipping or noise: once there were three seconds of it. A strip of packing tape or a
- * shout is no reason to turn down a good microphone.
+ * Finds the moments to tell the seller of clipping or noise: once there were ten seconds of it, and every five minutes while it
+ * lasts. The packing tape of a carton or a shout is no reason to turn down a good microphone.
  */
 export class LastingTrouble {
+  readonly #trouble: 'clipping' | 'noisy';
   #chunks = 0;
-  #told = false;
+  #chunksSinceTold = TOLD_AGAIN_AFTER_CHUNKS;
 
-  /** Returns true once for each time that it lasts. */
-  push(isHeard: boolean): boolean {
-    // Words hide the noise of a fan, and a voice that is too loud clips in none of its pauses. So a break only takes back half.
-    this.#chunks = clamp(this.#chunks + (isHeard ? 1 : -0.5), 0, TOLD_AFTER_CHUNKS);
-    if (this.#chunks === 0) this.#told = false;
-    if (this.#told || this.#chunks < TOLD_AFTER_CHUNKS) return false;
-    this.#told = true;
+  constructor(trouble: 'clipping' | 'noisy') {
+    this.#trouble = trouble;
+  }
+
+  /** Returns true when the seller has to be told. */
+  push({ classification, rmsDb }: ChunkHealth): boolean {
+    const isHeard = classification === this.#trouble;
+    // Words hide the noise of a fan, and a voice that is too loud clips in none of its pauses: such a break takes back little.
+    // But where it is quiet, there is no noise.
+    const isAbsent = this.#trouble === 'noisy' && rmsDb <= FAINTEST_NOISE_DB;
+    this.#chunks = clamp(this.#chunks + (isHeard ? 1 : isAbsent ? -1 : -0.25), 0, TOLD_AFTER_CHUNKS);
+    this.#chunksSinceTold++;
+    if (this.#chunks < TOLD_AFTER_CHUNKS || this.#chunksSinceTold < TOLD_AGAIN_AFTER_CHUNKS) return false;
+    this.#chunksSinceTold = 0;
     return true;
   }
 }

@@ -1,5 +1,5 @@
 // Judges every chunk of the microphone and reports the speech in it. It never holds a chunk back.
-import type { InputQualitySnapshot } from '../../audio/microphone/input-quality.ts';
+import { LastingTrouble, type InputQualitySnapshot } from '../../audio/microphone/input-quality.ts';
 import { SpeechActivityDetector, type SpeechDecision } from '../../audio/speech-activity/speech-activity-detector.ts';
 import type { ProviderLink } from '../connection/provider-link.ts';
 import type { FirstLatencies } from '../diagnostics/first-latencies.ts';
@@ -36,6 +36,8 @@ export class InputAnalysis {
   readonly #detector = new SpeechActivityDetector(speechDetectorPolicy);
   readonly #reminder = new NoSpeechReminderThrottle();
   readonly #faults = new SignalFaults();
+  /** A mute key has the microphone opened again each time, and that is no reason to repeat a notice. */
+  readonly #troubles = { clipping: new LastingTrouble('clipping'), noisy: new LastingTrouble('noisy') };
   #processing = appliedProcessing({});
   #captureConstraintProfile = 'unknown';
   #signal: SignalWatch;
@@ -113,7 +115,7 @@ export class InputAnalysis {
   }
 
   #watchSignal(): SignalWatch {
-    return new SignalWatch({ ...this.#parts, faults: this.#faults });
+    return new SignalWatch({ ...this.#parts, faults: this.#faults, troubles: this.#troubles });
   }
 
   #trackBurst({ reason, speechActive, confirmedSpeechAt }: SpeechDecision, nowMs: number): void {

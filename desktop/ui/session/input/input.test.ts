@@ -203,14 +203,14 @@ test('what waits for a busy page is heard although the seller has muted the micr
   assert.deepEqual(rig.column('session.renderer_stopped', 'zeroFilledProviderPcmChunks'), [0], 'nothing cuts into it');
 });
 
-test('the log has each strip of packing tape and each shout, and the seller is told of what lasts for seconds', async () => {
+test('the log has each strip of packing tape and each shout, and the seller is told only of what lasts', async () => {
   const rig = await new SessionRig(QWEN).start();
   const clipped = speechOf(0).map((sample) => clamp(12 * sample, -1, 1));
   const tape = pcm16ToFloat(chunksOf(noise(-20), 1)[0]!);
   for (const [sound, chunks] of [
     ...Array<[typeof tape, number]>(8).fill([tape, 7]),
     [clipped, 10],
-    [clipped, 40],
+    [clipped, 120],
   ] as const) {
     for (let chunk = 0; chunk < chunks; chunk++) await rig.capture(sound);
     await rig.wait(3500);
@@ -218,6 +218,19 @@ test('the log has each strip of packing tape and each shout, and the seller is t
   assert.deepEqual(rig.notices, [LIVE_NOTICES.clipping.running]);
   const logged = rig.column('audio.input_health_warning', 'classification');
   assert.deepEqual(logged, [...Array<string>(8).fill('noisy'), 'clipping', 'clipping']);
+  await rig.stop();
+});
+
+test('of a microphone that hisses the seller is not told again each time that he has muted it', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.background = chunksOf(noise(-30), 20).map((chunk) => pcm16ToFloat(chunk));
+  for (let muted = 0; muted < 3; muted++) {
+    await rig.wait(20_000);
+    rig.microphones.at(-1)!.emit('mute');
+  }
+  await rig.wait(20_000);
+  assert.equal(rig.microphones.length, 4);
+  assert.deepEqual(rig.notices, [LIVE_NOTICES.noisy.running]);
   await rig.stop();
 });
 

@@ -25,13 +25,13 @@ interface Neighbours {
   readonly input: InputStopLifecycle;
   readonly onMicrophoneFault: () => void;
   readonly faults: SignalFaults;
+  readonly troubles: Readonly<Record<'clipping' | 'noisy', LastingTrouble>>;
 }
 type QualityLevel = InputQualitySnapshot['level'];
 
 export class SignalWatch {
   readonly #parts: Neighbours;
   readonly #health = new SustainedHealthMonitor();
-  readonly #lasting = { clipping: new LastingTrouble(), noisy: new LastingTrouble() };
   readonly #continuity = new CaptureContinuityMeter();
   readonly #quality = new InputQualityMonitor(inputQualityPolicy.windowChunks, inputQualityPolicy.minimumChunks);
   #lastWarning: 'clipping' | 'noisy' | null = null;
@@ -47,12 +47,12 @@ export class SignalWatch {
   }
 
   checkHealth(chunk: Int16Array): ChunkHealth {
-    const { window, events } = this.#parts.ctx;
+    const { ctx, troubles } = this.#parts;
+    const { window, events } = ctx;
     const { health, warning } = this.#health.push(chunk);
     window.showMicrophoneLevel(microphoneLevelPercent(health.rmsDb));
     for (const trouble of ['clipping', 'noisy'] as const)
-      if (this.#lasting[trouble].push(health.classification === trouble))
-        window.showWorkbenchMessage(LIVE_NOTICES[trouble], 'error');
+      if (troubles[trouble].push(health)) window.showWorkbenchMessage(LIVE_NOTICES[trouble], 'error');
     if (warning === 'silent' || warning === this.#lastWarning) return health;
     this.#lastWarning = warning;
     if (!warning) return health;

@@ -79,6 +79,24 @@ test('neither the second click of a double click nor a held key cancels a start,
   }
 });
 
+test('a click on the words that ask for one does what the button does, and a click on its other words nothing', async (t) => {
+  const { page, show, takeCalls } = await openShell(t, IDLE);
+  await page.getByText('开始翻译').click();
+  assert.deepEqual(await takeCalls(), []);
+  await show(STARTING);
+  await page.getByText('连接中…').click();
+  const words = (await page.getByText('点击取消').boundingBox())!;
+  const spot = [words.x + words.width / 2, words.y + words.height / 2] as const;
+  await page.mouse.click(...spot);
+  await show(IDLE);
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  assert.deepEqual(await takeCalls(), [['stop']]);
+  await show(changed(LIVE, { phase: 'stopping', session: { draining: true } }));
+  await page.getByText('点击立即结束').dblclick();
+  assert.deepEqual(await takeCalls(), [['stop']]);
+});
+
 test('a second press on pause while the page stands still does not end it, and a press on what it then says does', async (t) => {
   const { button, control } = await openShell(t, LIVE);
   await control.evaluate((it) => {

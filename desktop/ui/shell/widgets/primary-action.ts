@@ -63,12 +63,14 @@ export function createPrimaryAction(onAction: (action: 'start' | 'stop') => void
   let action: PrimaryActionState['action'] = 'none';
   // The stop button takes over the focus of the start button.
   const button = withoutRepeatedClick(withFocusKey(shellButton(null, null, 'primary-action'), 'primary-action'));
-  button.addEventListener('click', (event) => {
-    // Within a double click the button may already mean "cancel the start" or "drop the last sentences".
-    if (action !== 'none' && clicksInARow(event) <= 1) onAction(action);
-  });
   const label = shellElement('span', 'tf-primary-label');
   const hint = shellElement('span', 'tf-primary-hint');
+  // The hint says "click to cancel", so many click it instead. Without a text, it is hidden.
+  for (const target of [button, hint])
+    target.addEventListener('click', (event) => {
+      // Within a double click the button may already mean "cancel the start" or "drop the last sentences".
+      if (action !== 'none' && clicksInARow(event) <= 1) onAction(action);
+    });
   const caption = shellElement('div', 'tf-primary-caption', label, hint);
   const square = filledIcon('stop');
   const ring = setAttributes(shellElement('span', 'tf-primary-progress'), { 'aria-hidden': true });

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { asRecord } from '../../../src/shared/values.ts';
+import { ANSWERS_WITHIN_MS } from '../hearing/assumptions.ts';
 import { MUSIC, ROOM } from '../testing/numbered-sentences.ts';
 import { qwenFrames, type FarSocket } from '../testing/scripted-provider.ts';
 import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
@@ -334,7 +335,7 @@ test('nobody has caught up while a sentence of 20 seconds ago waits for its tran
   await rig.wait(6000);
   assert.equal(rig.session.audienceQueuedMs, null);
   rig.provider.silent = false;
-  await rig.wait(15_000);
+  await rig.wait(ANSWERS_WITHIN_MS);
   assert.equal(rig.session.audienceQueuedMs, 0);
   await rig.stop();
   assert.deepEqual(rig.spoken, [1, 2]);

@@ -26,10 +26,10 @@ test('an address with a query is kept out of the log, and the session starts wit
 
 test('the seller is told once when speech stays untranslated, and once when it flows again', async () => {
   const rig = await new SessionRig(QWEN).start();
-  rig.provider.silent = true;
+  rig.provider.onlyWrites = true;
   await rig.speak();
   await rig.wait(20_000);
-  rig.provider.silent = false;
+  rig.provider.onlyWrites = false;
   await rig.say(3);
   const notices = rig.messages.filter((message) => message.includes('翻译进度'));
   assert.equal(notices.length, 2);

@@ -59,7 +59,7 @@ for (const [refused, pace] of [
   [[2, 3, 50, 60, 70], Infinity],
   // The audience is still behind from the first one when the next comes.
   [[2, 30, 50], 2],
-  [[2, 30, 31], 2],
+  [[2, 29, 30], 2],
 ] as const)
   test(`sentences that Volcengine refuses again and again (${refused.join(', ')}) cost no others`, async () => {
     const rig = new SessionRig(VOLCENGINE);

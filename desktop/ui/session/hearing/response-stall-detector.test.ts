@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { JudgedChunk } from '../../audio/upload/sound-levels.ts';
+import { ANSWERS_WITHIN_MS } from './assumptions.ts';
 import { ResponseStallDetector } from './response-stall-detector.ts';
 
 /** What the upload tells the detector of ever the same sound. */
@@ -16,7 +17,7 @@ function hearing(stall: ResponseStallDetector) {
   };
 }
 
-test('a provider has stalled when long speech, or any for half a minute, has got no answer', () => {
+test('a provider has stalled when long speech, or any for too long, has got no answer', () => {
   const stall = new ResponseStallDetector();
   const hear = hearing(stall);
   assert.equal(hear(0, 40_000, { isVoice: false }), false);
@@ -24,7 +25,7 @@ test('a provider has stalled when long speech, or any for half a minute, has got
   assert.equal(hear(40_000, 51_900), false);
   assert.equal(hear(51_900, 52_000), true);
   assert.equal(stall.stalled(53_001), false);
-  assert.equal(stall.stalled(70_100), true);
+  assert.equal(stall.stalled(40_100 + ANSWERS_WITHIN_MS), true);
   stall.connected(71_000);
   assert.equal(hear(71_000, 71_100, { replay: true }), false);
   assert.equal(stall.stalled(140_000), false, 'a cough');

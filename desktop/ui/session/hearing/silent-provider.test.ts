@@ -6,6 +6,7 @@ import { chunksOf, vowel } from '../../audio/testing/signals.ts';
 import { ROOM, rowsOf, speechOf } from '../testing/numbered-sentences.ts';
 import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 import { amplified, LOUD_MUSIC, playPausingSong, playSong, saySoftly, songOf } from '../testing/songs.ts';
+import { ANSWERS_WITHIN_MS } from './assumptions.ts';
 
 test('a Qwen that does not say where it hears speech is replaced as soon at its fourth hang as at its first', async () => {
   const rig = await new SessionRig(QWEN).start();
@@ -75,7 +76,7 @@ for (const [road, settings] of Object.entries(ROADS))
     rig.provider.socket.hangUp();
     await playSong(rig, 3000);
     const pendingBytes = Number(rig.recorded('provider.translation_recovered')[0]?.pendingBytes);
-    assert.ok(pendingBytes < 35 * 32_000, `${pendingBytes} bytes wait`);
+    assert.ok(pendingBytes < 32 * (ANSWERS_WITHIN_MS + 5000), `${pendingBytes} bytes wait`);
     await rig.speak();
     await playSong(rig, 2000);
     await rig.stop();
@@ -206,7 +207,7 @@ test("after a correction in a helper's talk, a silent renewal sends none of it a
     }
   };
   await rig.say(2);
-  await talk(20_000);
+  await talk(ANSWERS_WITHIN_MS - 10_000);
   await rig.until(rig.session.applySessionCorrection({ 特价: 'on offer' }));
   await talk(60_000);
   const repeatedBytes = rig.column('provider.translation_recovered', 'pendingBytes').map(Number);
@@ -320,7 +321,7 @@ for (const [room, between] of Object.entries({
     }
     rig.provider.socket.spoilt = () => {};
     const softSpeech = speechOf(5).map((sample) => sample / 3);
-    for (let sentence = 0; sentence < 15; sentence++) {
+    for (let saidMs = 0; saidMs < 1.5 * ANSWERS_WITHIN_MS; saidMs += 3000) {
       await playSong(rig, 600, [softSpeech]);
       await rig.wait(2400);
     }
@@ -367,7 +368,7 @@ test('a sentence of a seller who speaks rarely outlives a provider that hangs', 
   const rig = await new SessionRig(QWEN).start();
   rig.provider.socket.spoilt = () => {};
   await rig.speak();
-  await rig.wait(35_000);
+  await rig.wait(ANSWERS_WITHIN_MS + 5000);
   assert.deepEqual(rig.spoken, [1]);
   await rig.stop();
 });
@@ -443,7 +444,7 @@ test('one error of the membership service costs nothing of what was said while a
   await rig.say();
   rig.provider.silent = true;
   await rig.say();
-  await rig.wait(32_000);
+  await rig.wait(ANSWERS_WITHIN_MS + 2000);
   rig.provider.silent = false;
   await rig.say(2);
   await rig.stop();

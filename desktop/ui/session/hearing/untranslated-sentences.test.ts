@@ -9,6 +9,7 @@ import { MUSIC, ROOM, rowsOf, speechOf } from '../testing/numbered-sentences.ts'
 import { qwenFrames } from '../testing/scripted-provider.ts';
 import { platformTextRig, QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 import { playSong, saySoftly } from '../testing/songs.ts';
+import { ANSWERS_WITHIN_MS } from './assumptions.ts';
 
 test('a sentence whose translation Qwen cancels is told, unless another translation of it comes', async () => {
   const cancelled = { type: 'response.done', response: { id: 'r', status: 'cancelled', output: [] } };
@@ -68,13 +69,31 @@ function emptyAnswersRig(): SessionRig {
   return rig;
 }
 
-for (const [road, createRig] of [
+const WRITING_ROADS = [
   ['Qwen', () => new SessionRig(QWEN)],
   ['Qwen with empty answers', emptyAnswersRig],
   ['Volcengine', () => new SessionRig(VOLCENGINE)],
   ['a platform session', platformTextRig],
-] as const)
-  test(`${road}: what a provider only writes down for minutes is translated afterwards, and the seller reads of it`, async () => {
+] as const;
+
+for (const [road, createRig] of WRITING_ROADS)
+  test(`${road}: the seller reads of a provider that only writes down what he says, once a new connection has not helped`, async () => {
+    const rig = await createRig().start();
+    await rig.say();
+    rig.provider.onlyWrites = true;
+    // One connection is given up after this time, and the next one after twice as long. A sentence takes two seconds.
+    for (const fault of [null, 'serviceAway']) {
+      await rig.say(ANSWERS_WITHIN_MS / 1000);
+      assert.equal(rig.session.standingFault, fault);
+    }
+    rig.provider.onlyWrites = false;
+    await rig.say(10);
+    assert.equal(rig.session.standingFault, null);
+    await rig.stop();
+  });
+
+for (const [road, createRig] of WRITING_ROADS)
+  test(`${road}: what a provider only writes down for minutes is translated afterwards`, async () => {
     const rig = await createRig().start();
     // "三，二，一，上链接！" is louder than what follows it.
     await playSong(rig, 600, [speechOf(0).map((sample) => 1.8 * sample)]);
@@ -82,7 +101,6 @@ for (const [road, createRig] of [
     for (const sentences of [25, 50]) {
       rig.provider.onlyWrites = true;
       await rig.say(sentences);
-      assert.equal(rig.session.standingFault, sentences === 50 ? 'serviceAway' : null);
       rig.provider.onlyWrites = false;
       await rig.say(10);
       assert.equal(rig.session.standingFault, null);

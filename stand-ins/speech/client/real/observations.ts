@@ -10,6 +10,7 @@ import {
 import { isEmptyTranslationFinal } from '../../../../desktop/ui/session/provider-events/provider-text.ts';
 import { confirmsServerVad } from '../../../../desktop/ui/session/provider-events/session-update.ts';
 import { NO_SUCH_NAME } from '../../server.ts';
+import type { Message } from '../client.ts';
 import { CHUNK_MS } from '../dialogues.ts';
 import { seconds } from '../notes.ts';
 import { speechServices, type SpeechServiceId } from '../services.ts';
@@ -199,19 +200,23 @@ export function lumps({ real }: Evidence, id: SpeechServiceId): Sight {
   return sight(fastest.soundMs < LUMP_SPEED * fastest.tookMs, seen);
 }
 
-/** What the service does from one moment of the silence to another, and what it says once the last sentence is answered. */
+/**
+ * What the service does from one moment of the silence to another, and what it says once the last sentence is answered.
+ * What the application ignores does not count.
+ */
 export function inSilence({ real }: Evidence, fromMs: number, toMs: number): Sight {
   const beganAtMs = real.speechAtMs + silence.startMs;
   const isWithin = (atMs: number) => atMs >= beganAtMs + fromMs && atMs < beganAtMs + toMs;
   if (!(real.endedAtMs >= beganAtMs + fromMs)) return NOT_SEEN;
-  const said = real.heard
-    .filter(({ atMs }) => isWithin(atMs) && atMs >= beganAtMs + ANSWER_MS)
-    .map(({ event }) => event);
+  const heard = real.heard.filter(({ atMs }) => isWithin(atMs) && atMs >= beganAtMs + ANSWER_MS);
+  const isIgnored = ({ means }: Message) => means?.kind === 'ignored';
+  const said = heard.filter((message) => !isIgnored(message)).map(({ event }) => event);
   if (isWithin(real.endedAtMs))
     said.push(`closes after ${seconds(real.endedAtMs - beganAtMs)} (${describeEnding(real)})`);
   if (said.length > 0) return sight(false, list(said));
   // One that is never heard again may have hung by then.
-  return real.heard.some(({ atMs }) => atMs >= beganAtMs + toMs) ? sight(true, 'nothing') : NOT_SEEN;
+  if (!real.heard.some(({ atMs }) => atMs >= beganAtMs + toMs)) return NOT_SEEN;
+  return sight(true, list(heard.map(({ event }) => event)) || 'nothing');
 }
 
 export function afterSilence({ real }: Evidence): Sight {

@@ -31,7 +31,9 @@ function createTime() {
   const closings = new Map<WebSocket, Promise<unknown>>();
   const next = (socket: WebSocket, event: string) => new Promise((resolve) => socket.once(event, resolve));
 
+  const dials: { readonly url: string; readonly atMs: number }[] = [];
   const dial: Dial = (url, options) => {
+    dials.push({ url, atMs: clock.now() });
     const socket = systemNetwork.dial(url, options);
     const closed = next(socket, 'close').then(() => closings.delete(socket));
     closings.set(socket, closed);
@@ -57,18 +59,24 @@ function createTime() {
     return work;
   }
 
-  return { timing: { timers: clock, now: clock.now, dial }, pass };
+  /** The most connections to this service within any minute, also the one after the talk. */
+  function busiestMinute(address: string): number {
+    const times = dials.filter(({ url }) => url.startsWith(address)).map(({ atMs }) => atMs);
+    return Math.max(...times.map((from) => times.filter((atMs) => atMs >= from && atMs < from + 60_000).length));
+  }
+
+  return { timing: { timers: clock, now: clock.now, dial }, pass, busiestMinute };
 }
 
 type Provider = 'qwen' | 'volcengine';
 
 async function compare(t: TestContext, provider: Provider, options: StandInOptions) {
-  const { timing, pass } = createTime();
+  const { timing, pass, busiestMinute } = createTime();
   const standIns = await startSpeechStandIns({ certificate, timers: timing.timers, remember: false, ...options });
   t.after(standIns.close);
   const { qwen, volcengineAst, seedTts } = standIns;
   const environments = {
-    qwen: { DASHSCOPE_API_KEY: KEY, QWEN_REALTIME_URL: qwen.url },
+    qwen: { DASHSCOPE_API_KEY: KEY, QWEN_REALTIME_URL: qwen.url, QWEN_TTS_URL: qwen.url },
     volcengine: {
       VOLCENGINE_API_KEY: KEY,
       VOLCENGINE_REALTIME_URL: volcengineAst.url,
@@ -78,6 +86,8 @@ async function compare(t: TestContext, provider: Provider, options: StandInOptio
   const lines: string[] = [];
   const print = (line: string) => void lines.push(line);
   const letIn = await pass(compareWithReal(readAccess(environments[provider]), { ...timing, print }));
+  assert.ok(timing.now() < 300_000, 'it takes more than five minutes');
+  assert.ok(busiestMinute(qwen.url) <= 7, 'Qwen lets in ten a minute, and a sale needs three');
   assert.ok(!lines.join('\n').includes(KEY), 'the key is printed');
   assert.ok(!/[\w+/]{200}/.test(lines.join('\n')), 'the sound itself is printed');
   assert.ok(Math.max(...lines.map(({ length }) => length)) <= 4000, 'a line is endless');
@@ -143,6 +153,32 @@ function volcengineOtherwise(): StandInOptions['alter'] {
   };
 }
 
+/** Closes the connection after `last`, in place of saying `words`. */
+const closingUpon =
+  (words: string, last: (frame: Frame) => readonly Frame[]): StandInOptions['alter'] =>
+  (frame, { strike }) => {
+    if (!String(frame).includes(words)) return [frame];
+    queueMicrotask(() => strike({ kind: 'close', code: 1007, reason: 'Bad voice' }));
+    return last(frame);
+  };
+
+/** Whatever "session.updated" says of the voice goes through `name`, which also gets the session's id. */
+const naming = (name: (voice: unknown, id: string) => PlainRecord) =>
+  altered((event) => {
+    const session = asRecord(event.session);
+    return [
+      event.type === 'session.updated'
+        ? { ...event, session: { ...session, ...name(session.voice, String(session.id)) } }
+        : event,
+    ];
+  });
+
+const firstVoices = new Map<string, unknown>();
+function keepsFirstVoice(voice: unknown, id: string): PlainRecord {
+  if (!firstVoices.has(id)) firstVoices.set(id, voice);
+  return { voice: firstVoices.get(id) };
+}
+
 type Case = readonly [
   name: string,
   provider: Provider,
@@ -150,6 +186,7 @@ type Case = readonly [
   expected: readonly (readonly [question: RegExp, verdict: 'DIFFERENT' | 'not seen' | 'as assumed', seen: RegExp])[],
 ];
 
+const lacks = [NO_SUCH_NAME, 'Cindy', 'Sonrisa', 'Bodega'];
 const neutral = { kind: 'slow', byMs: 0 } as const;
 
 /** The first connection of a provider only knocks, and the second one is the conversation. */
@@ -192,8 +229,8 @@ const cases: readonly Case[] = [
       [/`\.delta` or as/, 'DIFFERENT', /only whole sentences/],
       [/in `usage`/, 'DIFFERENT', /no: \{"tokens":5\}/],
       [/running total/, 'not seen', /$/],
-      [/models exist/, 'not seen', /also speaks as "no-such-name"/],
-      [/voices exist/, 'not seen', /also speaks as "no-such-name"/],
+      [/models exist/, 'not seen', /also takes "no-such-name"/],
+      [/voices exist/, 'not seen', /also takes "no-such-name"/],
     ],
   ],
   [
@@ -208,6 +245,40 @@ const cases: readonly Case[] = [
       [/report errors/, 'DIFFERENT', /response\.done: .*"status":"failed"/],
       [/that our stand-in does not/, 'DIFFERENT', /response\.output_audio\.delta, notes/],
     ],
+  ],
+  [
+    'a Qwen that closes the connection because of a voice',
+    'qwen',
+    { alter: closingUpon('not exist', () => []), lacks },
+    [[/voices exist/, 'DIFFERENT', /^it refuses Cindy, Sonrisa, Bodega \(Bad voice\)$/]],
+  ],
+  [
+    'a Qwen that says so before it closes',
+    'qwen',
+    { alter: closingUpon('not exist', (error) => [error]), lacks },
+    [[/voices exist/, 'DIFFERENT', /^it refuses Cindy, Sonrisa, Bodega \(Invalid parameter[^;]*\)$/]],
+  ],
+  [
+    'a Qwen that names its default voice as well',
+    'qwen',
+    {
+      alter: naming(() => ({
+        audio: { output: { voice: 'Tina' }, input: { turn_detection: { type: 'server_vad' } } },
+      })),
+    },
+    [[/voices exist/, 'as assumed', /all 47/]],
+  ],
+  [
+    'a Qwen that takes another voice in place of one',
+    'qwen',
+    { alter: naming((voice) => ({ voice: voice === 'Sonrisa' ? 'Tina' : voice })) },
+    [[/voices exist/, 'not seen', /no clear answer for Sonrisa \(it names Tina\)/]],
+  ],
+  [
+    'a Qwen that takes only one voice on each connection',
+    'qwen',
+    { alter: naming(keepsFirstVoice) },
+    [[/voices exist/, 'not seen', /no clear answer for .*, Chloe \(the time was up\)/]],
   ],
   [
     'a Volcengine that differs in every event, and a late voice',

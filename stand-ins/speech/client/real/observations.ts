@@ -275,7 +275,7 @@ export function existing({ names: allNames }: Evidence, wanted: NameKind): Sight
     unclear.length > 0 && `no clear answer for ${describe(unclear)}`,
   ].filter(Boolean);
   if (seen.length > 0) return sight(refused.length > 0 ? false : null, seen.join('; '));
-  if (tried.some(({ name, outcome }) => name === NO_SUCH_NAME && outcome === 'speaks'))
-    return sight(null, `it also speaks as "${NO_SUCH_NAME}"`);
+  if (tried.some(({ name, outcome }) => name === NO_SUCH_NAME && outcome === 'taken'))
+    return sight(null, `it also takes "${NO_SUCH_NAME}"`);
   return known.length > 0 ? sight(true, `all ${known.length}`) : NOT_SEEN;
 }

@@ -1,5 +1,7 @@
 // Stand-ins take the place of the real services, and answer otherwise than we assume. Time is simulated.
 import assert from 'node:assert/strict';
+import { existsSync } from 'node:fs';
+import type { LookupFunction } from 'node:net';
 import { test, type TestContext } from 'node:test';
 import { setTimeout as realTime } from 'node:timers/promises';
 import type { WebSocket } from 'ws';
@@ -88,6 +90,7 @@ async function compare(t: TestContext, provider: Provider, options: StandInOptio
   const letIn = await pass(compareWithReal(readAccess(environments[provider]), { ...timing, print }));
   assert.ok(timing.now() < 300_000, 'it takes more than five minutes');
   assert.ok(busiestMinute(qwen.url) <= 7, 'Qwen lets in ten a minute, and a sale needs three');
+  for (const [, file = ''] of lines.join('\n').matchAll(/We assume it in (\S+)/g)) assert.ok(existsSync(file), file);
   assert.ok(!lines.join('\n').includes(KEY), 'the key is printed');
   assert.ok(!/[\w+/]{200}/.test(lines.join('\n')), 'the sound itself is printed');
   assert.ok(Math.max(...lines.map(({ length }) => length)) <= 4000, 'a line is endless');
@@ -183,7 +186,7 @@ type Case = readonly [
   name: string,
   provider: Provider,
   options: StandInOptions,
-  expected: readonly (readonly [question: RegExp, verdict: 'DIFFERENT' | 'not seen' | 'as assumed', seen: RegExp])[],
+  expected: readonly (readonly [question: RegExp, verdict: string, seen: RegExp])[],
 ];
 
 const lacks = [NO_SUCH_NAME, 'Cindy', 'Sonrisa', 'Bodega'];
@@ -208,7 +211,7 @@ const cases: readonly Case[] = [
       [/in a lump/, 'DIFFERENT', /of sound came within/],
       [/models exist/, 'DIFFERENT', /refuses qwen3\.5-livetranslate-flash-realtime \(.* does not exist/],
       [/voices exist/, 'DIFFERENT', /refuses Sonrisa \(/],
-      [/turn detection/, 'DIFFERENT', /no: \{\}/],
+      [/server_vad/, 'DIFFERENT: stops every sale', /no: \{\}/],
       [/previous_item_id/, 'DIFFERENT', /for 0 of 4/],
       [/first 0\.3 s/, 'DIFFERENT', /大家来到直播间。/],
       [/with words/, 'DIFFERENT', /4 for 4 sentences, 1 of them without a word/],
@@ -250,13 +253,19 @@ const cases: readonly Case[] = [
     'a Qwen that closes the connection because of a voice',
     'qwen',
     { alter: closingUpon('not exist', () => []), lacks },
-    [[/voices exist/, 'DIFFERENT', /^it refuses Cindy, Sonrisa, Bodega \(Bad voice\)$/]],
+    [[/Qwen translation .*voices exist/, 'DIFFERENT', /^it refuses Cindy, Sonrisa, Bodega \(Bad voice\)$/]],
   ],
   [
     'a Qwen that says so before it closes',
     'qwen',
     { alter: closingUpon('not exist', (error) => [error]), lacks },
-    [[/voices exist/, 'DIFFERENT', /^it refuses Cindy, Sonrisa, Bodega \(Invalid parameter[^;]*\)$/]],
+    [
+      [
+        /Qwen translation .*voices exist/,
+        'DIFFERENT',
+        /^it refuses Cindy, Sonrisa, Bodega \(Invalid parameter[^;]*\)$/,
+      ],
+    ],
   ],
   [
     'a Qwen that names its default voice as well',
@@ -266,19 +275,32 @@ const cases: readonly Case[] = [
         audio: { output: { voice: 'Tina' }, input: { turn_detection: { type: 'server_vad' } } },
       })),
     },
-    [[/voices exist/, 'as assumed', /all 47/]],
+    [
+      [/Qwen translation .*voices exist/, 'as assumed', /all 47/],
+      [
+        /name only the voice/,
+        'DIFFERENT',
+        /not for 46 of 47: \{"voice":"Cindy","audio.output.voice":"Tina"\} for Cindy/,
+      ],
+    ],
   ],
   [
     'a Qwen that takes another voice in place of one',
     'qwen',
     { alter: naming((voice) => ({ voice: voice === 'Sonrisa' ? 'Tina' : voice })) },
-    [[/voices exist/, 'not seen', /no clear answer for Sonrisa \(it names Tina\)/]],
+    [
+      [/Qwen translation .*voices exist/, 'not seen', /no clear answer for Sonrisa \(it names Tina\)/],
+      [/name only the voice/, 'DIFFERENT', /not for 1 of 47: \{"voice":"Tina"\} for Sonrisa/],
+    ],
   ],
   [
     'a Qwen that takes only one voice on each connection',
     'qwen',
     { alter: naming(keepsFirstVoice) },
-    [[/voices exist/, 'not seen', /no clear answer for .*, Chloe \(the time was up\)/]],
+    [
+      [/Qwen translation .*voices exist/, 'not seen', /no clear answer for .*, Chloe \(the time was up\)/],
+      [/name only the voice/, 'as assumed', /for 2\d voices/],
+    ],
   ],
   [
     'a Volcengine that differs in every event, and a late voice',
@@ -320,7 +342,7 @@ const cases: readonly Case[] = [
     [
       [/a minute of silence/, 'DIFFERENT', /closes after 3\d\.\d+ s \(4000 idle\)/],
       [/second minute/, 'not seen', /$/],
-      [/after that/, 'not seen', /$/],
+      [/after two minutes/, 'not seen', /$/],
       [/finish the session/, 'not seen', /$/],
       [/with words/, 'not seen', /$/],
     ],
@@ -338,7 +360,7 @@ const cases: readonly Case[] = [
     [
       [/second minute/, 'not seen', /$/],
       [/report errors/, 'not seen', /$/],
-      [/after that/, 'DIFFERENT', /no$/],
+      [/after two minutes/, 'DIFFERENT', /no$/],
       [/with words/, 'DIFFERENT', /3 for 4 sentences/],
       [/finish the session/, 'DIFFERENT', /no "sessionFinished" within 15 s/],
     ],
@@ -349,19 +371,27 @@ for (const [name, provider, options, expected] of cases)
     const { letIn, lines } = await compare(t, provider, options);
     assert.ok(letIn);
     for (const [question, verdict, seen] of expected) {
-      const line = lines.find((each) => /^(DIFFERENT|not seen|as assumed) /.test(each) && question.test(each)) ?? '';
-      const [found, , , ...answer] = line.split(/ {2,}/);
-      assert.equal(found, verdict, line);
+      const line = lines.find((each) => /^(DIFFERENT:|not seen|as assumed) /.test(each) && question.test(each)) ?? '';
+      const [found, , , , ...answer] = line.split(/ {2,}/);
+      assert.ok(found?.startsWith(verdict), line);
       assert.match(answer.join(' '), seen);
     }
   });
 
-test('a Qwen that is as we assume, but always says the same, so that its `usage` decides nothing', async (t) => {
-  const sentences = saleScript().sentences.slice(0, 1);
-  const { lines } = await compare(t, 'qwen', { script: { ...saleScript(), sentences } });
-  assert.ok(lines.includes('Qwen translation: 0 DIFFERENT, 20 as assumed, 1 not seen'));
-  assert.ok(lines.some((line) => /^not seen .*running total/.test(line)));
-});
+for (const [provider, unclear] of [
+  ['qwen', ['Is `usage` the running total of the connection?']],
+  ['volcengine', []],
+] as const)
+  test(`a ${provider} that is as we assume, but always says the same, so that its \`usage\` decides nothing`, async (t) => {
+    const sentences = saleScript().sentences.slice(0, 1);
+    const { lines } = await compare(t, provider, { script: { ...saleScript(), sentences } });
+    const others = lines.filter((line) => /^(DIFFERENT|not seen)/.test(line));
+    assert.deepEqual(
+      others.map((line) => line.split(/ {2,}/)[2]),
+      unclear,
+    );
+    assert.equal(lines.filter((line) => line.includes(': 0 DIFFERENT, ')).length, 2);
+  });
 
 const refusals = [
   [{ keys: ['another'] }, /^Qwen refuses the key in DASHSCOPE_API_KEY, or .*: Unexpected server response: 401$/],
@@ -382,4 +412,19 @@ for (const [options, sentence] of refusals)
 test('the key goes to nobody whose certificate is unknown', async (t) => {
   const { lines } = await compare(t, 'qwen', { certificate: createCertificate() });
   assert.match(lines[2]!, /^Qwen lets nobody in: .*certificate/);
+});
+
+test('without a network, it names that and the variable in the address', async () => {
+  const lines: string[] = [];
+  const lookup: LookupFunction = (host, _options, done) => done(new Error(`getaddrinfo ENOTFOUND ${host}`), []);
+  const offline = { lookup };
+  const letIn = await compareWithReal(readAccess({ DASHSCOPE_API_KEY: KEY, QWEN_WORKSPACE_ID: 'ws-1' }), {
+    print: (line) => lines.push(line),
+    dial: (url, options) => systemNetwork.dial(url, { ...options, ...offline }),
+  });
+  assert.equal(letIn, false);
+  assert.match(
+    lines[2]!,
+    /^Qwen is not found\. Check the network, and QWEN_WORKSPACE_ID, .*: getaddrinfo ENOTFOUND ws-1\./,
+  );
 });

@@ -17,7 +17,7 @@ import {
 } from './conversation.ts';
 import { tryNames } from './names.ts';
 import type { Evidence } from './observations.ts';
-import { answerLines, answersOf, sideBySide, type Answer } from './report.ts';
+import { answerLines, answersOf, sideBySide, summaryOf } from './report.ts';
 import { conversationSpeech, shortSpeech, silence } from './speech.ts';
 import { createTurns } from './turns.ts';
 
@@ -59,9 +59,16 @@ async function ask(id: SpeechServiceId, access: Access, timing: Timing): Promise
   return { id, standIn, real, names };
 }
 
-function refusalOf({ name, keyVariable }: ProviderAccess, { heard, code, failure }: Conversation): Refusal {
+function refusalOf(
+  { name, keyVariable, hostVariable }: ProviderAccess,
+  { heard, code, failure }: Conversation,
+): Refusal {
   const error = heard.find(isRefusal);
   const cause = error ? wordsOf(error) : failure || `it closed with ${code}`;
+  if (/ENOTFOUND|EAI_AGAIN/.test(cause)) {
+    const itsName = hostVariable ? `, and ${hostVariable}, which is part of the host's name` : '';
+    return { refusal: `${name} is not found. Check the network${itsName}: ${cause}` };
+  }
   const reasons = {
     authentication: `${name} refuses the key in ${keyVariable}, or what we ask for with it`,
     quota: `${name} refuses the account because its quota is used up`,
@@ -79,11 +86,6 @@ async function meet(provider: ProviderAccess, timing: Timing): Promise<readonly 
   const knock = await hold(speechServices[id], access, nothing, timing);
   if (!knock.heard.some(isReady)) return refusalOf(provider, knock);
   return Promise.all(services.map(([each, itsAccess]) => ask(each, itsAccess, timing)));
-}
-
-function summaryOf(answers: readonly Answer[]): string {
-  const count = (wanted: Answer['verdict']) => answers.filter(({ verdict }) => verdict === wanted).length;
-  return `${count('DIFFERENT')} DIFFERENT, ${count('as assumed')} as assumed, ${count('not seen')} not seen`;
 }
 
 /** It explains whatever was not seen. */
@@ -125,12 +127,9 @@ export async function compareWithReal(
   const refusals = met.filter((one) => 'refusal' in one);
   const results = met.flatMap((one) => ('refusal' in one ? [] : one));
   for (const { refusal } of refusals) tell(refusal);
-  for (const { id, ...evidence } of results) {
-    const answers = answersOf(id, evidence);
-    tell();
-    tell(`${speechServices[id].title}: ${summaryOf(answers)}${breakOf(evidence.real)}`);
-    answerLines(answers).forEach(tell);
-  }
+  const answers = results.flatMap(({ id, ...evidence }) => answersOf(id, evidence));
+  for (const { id, real } of results) tell(`${speechServices[id].title}: ${summaryOf(answers, id)}${breakOf(real)}`);
+  if (results.length > 0) ['', ...answerLines(answers)].forEach(tell);
   for (const { id, ...evidence } of results) {
     tell();
     tell(`${speechServices[id].title}, event by event`);

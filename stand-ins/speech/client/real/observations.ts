@@ -279,3 +279,14 @@ export function existing({ names: allNames }: Evidence, wanted: NameKind): Sight
     return sight(null, `it also takes "${NO_SUCH_NAME}"`);
   return known.length > 0 ? sight(true, `all ${known.length}`) : NOT_SEEN;
 }
+
+export function confirmedVoices({ names }: Evidence): Sight {
+  const voicesIn = ({ confirmed = {} }: TriedName) => Object.values(confirmed).filter(Boolean);
+  const known = names.filter((tried) => tried.name !== NO_SUCH_NAME && voicesIn(tried).length > 0);
+  if (known.length === 0) return NOT_SEEN;
+  const others = known.filter((tried) => voicesIn(tried).some((voice) => voice !== tried.name));
+  const [first] = others;
+  if (!first) return sight(true, `for ${known.length} voices`);
+  const example = `${JSON.stringify(first.confirmed)} for ${first.name}`;
+  return sight(false, `not for ${others.length} of ${known.length}: ${example}`);
+}

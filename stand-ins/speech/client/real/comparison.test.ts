@@ -268,6 +268,21 @@ const cases: readonly Case[] = [
     ],
   ],
   [
+    'a Qwen that has been asked too much for a while',
+    'qwen',
+    {
+      faults: [
+        ...Array<Fault>(3).fill(neutral),
+        { kind: 'close', code: 1011, reason: 'Requests rate limit exceeded' },
+        ...Array<Fault>(6).fill({ kind: 'refuse', status: 429 }),
+      ],
+    },
+    [
+      [/Qwen translation .*voices exist/, 'as assumed', /all 47/],
+      [/Qwen translation .*models exist/, 'as assumed', /all 3/],
+    ],
+  ],
+  [
     'a Qwen that names its default voice as well',
     'qwen',
     {

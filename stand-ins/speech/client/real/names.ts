@@ -28,8 +28,11 @@ const KNOWN_NAMES: Partial<Record<SpeechServiceId, Partial<Record<NameKind, read
 const QWEN_VOICES = [...QWEN38_VOICE_IDS, NO_SUCH_NAME];
 
 interface Judgement {
-  /** "unclear": the service neither took the name nor refused it, or it refuses for another reason. */
-  readonly outcome: 'taken' | 'refused' | 'unclear';
+  /**
+   * "unclear": the service neither took the name nor refused it, or it refuses for another reason. "unasked": it had been
+   * asked too much by then, and may answer later.
+   */
+  readonly outcome: 'taken' | 'refused' | 'unclear' | 'unasked';
   /** In the service's own words, if it gave any. */
   readonly reason: string;
   /** The voices that "session.updated" names, by their places in the session. */
@@ -41,12 +44,12 @@ export interface TriedName extends Judgement {
   readonly name: string;
 }
 
-const NOT_ASKED: Judgement = { outcome: 'unclear', reason: 'the time was up' };
+const NOT_ASKED: Judgement = { outcome: 'unasked', reason: 'the time was up' };
 
-const refusalFor = (reason: string): Judgement => ({
-  outcome: accountRefusalIn(reason) === 'quota' ? 'unclear' : 'refused',
-  reason,
-});
+function judgeRefusal(reason: string, isAboutName: boolean): Judgement {
+  if (accountRefusalIn(reason) === 'quota') return { outcome: 'unasked', reason };
+  return { outcome: isAboutName ? 'refused' : 'unclear', reason };
+}
 
 function judgeTalk(kind: NameKind, { heard, code, failure }: Pick<Conversation, 'heard' | keyof Ending>): Judgement {
   const error = heard.find(isRefusal);
@@ -56,11 +59,11 @@ function judgeTalk(kind: NameKind, { heard, code, failure }: Pick<Conversation, 
   const refused = error || /response: 4\d\d/.test(failure) || code === 1007 || code === 1008 || code >= 4000;
   // The address holds the model, but a voice is named only once the service has greeted us.
   const knowsName = kind === 'model' || heard.some((message) => !isRefusal(message));
-  return refused && words && knowsName ? refusalFor(reason) : { outcome: 'unclear', reason };
+  return judgeRefusal(reason, Boolean(refused && words && knowsName));
 }
 
 function judgeAnswer(voice: string, answer: Message): Judgement {
-  if (isRefusal(answer)) return refusalFor(wordsOf(answer));
+  if (isRefusal(answer)) return judgeRefusal(wordsOf(answer), true);
   const session = asRecord(answer.fields?.session);
   const confirmed = { voice: session.voice, 'audio.output.voice': asRecord(asRecord(session.audio).output).voice };
   const names = Object.values(confirmed).map(textOf).filter(Boolean);
@@ -70,6 +73,7 @@ function judgeAnswer(voice: string, answer: Message): Judgement {
 
 async function tryQwenVoices(side: Side, timing: Timing): Promise<readonly TriedName[]> {
   const tried: TriedName[] = [];
+  let unasked = NOT_ASKED;
   while (tried.length < QWEN_VOICES.length && (await timing.takeTurn())) {
     /** On this connection. */
     const answers: Judgement['outcome'][] = [];
@@ -78,8 +82,10 @@ async function tryQwenVoices(side: Side, timing: Timing): Promise<readonly Tried
 
     function note(name: string, judgement: Judgement): void {
       const { outcome } = judgement;
+      if (outcome === 'unasked') unasked = judgement;
       // It may refuse any second voice. Then another connection is asked for this one first.
-      isSpent = outcome !== 'taken' && answers.filter((answer) => answer === 'taken').length === 1;
+      const mayRefuseAny = outcome !== 'taken' && answers.filter((answer) => answer === 'taken').length === 1;
+      isSpent = outcome === 'unasked' || mayRefuseAny;
       if (isSpent) return;
       answers.push(outcome);
       tried.push({ kind: 'voice', name, ...judgement });
@@ -93,15 +99,15 @@ async function tryQwenVoices(side: Side, timing: Timing): Promise<readonly Tried
     if (unanswered && (answers.at(-1) ?? 'taken') === 'taken')
       note(unanswered, judgeTalk('voice', { heard: client.heard.filter((message) => !isRefusal(message)), ...ending }));
   }
-  return [...tried, ...QWEN_VOICES.slice(tried.length).map((name) => ({ kind: 'voice', name, ...NOT_ASKED }) as const)];
+  return [...tried, ...QWEN_VOICES.slice(tried.length).map((name) => ({ kind: 'voice', name, ...unasked }) as const)];
 }
 
 export async function tryNames(id: SpeechServiceId, side: Side, timing: Timing): Promise<readonly TriedName[]> {
   async function trySpeaking(kind: NameKind, name: string): Promise<TriedName> {
     const said = { speech: shortSpeech, texts: ['Hello.'], [kind]: name };
-    const judgement = (await timing.takeTurn())
-      ? judgeTalk(kind, await hold(speechServices[id], side, said, timing))
-      : NOT_ASKED;
+    let judgement = NOT_ASKED;
+    while (judgement.outcome === 'unasked' && (await timing.takeTurn()))
+      judgement = judgeTalk(kind, await hold(speechServices[id], side, said, timing));
     return { kind, name, ...judgement };
   }
 

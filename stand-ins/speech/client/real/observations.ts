@@ -266,10 +266,10 @@ export function firstSound({ real }: Evidence): Sight {
 export function existing({ names: allNames }: Evidence, wanted: NameKind): Sight {
   const tried = allNames.filter(({ kind }) => kind === wanted);
   const known = tried.filter(({ name }) => name !== NO_SUCH_NAME);
-  const those = (wantedOutcome: TriedName['outcome']) => known.filter(({ outcome }) => outcome === wantedOutcome);
+  const those = (...outcomes: TriedName['outcome'][]) => known.filter(({ outcome }) => outcomes.includes(outcome));
   const describe = (names: readonly TriedName[]) =>
     `${list(names.map(({ name }) => name))} (${list(names.map(({ reason }) => reason))})`;
-  const [refused, unclear] = [those('refused'), those('unclear')];
+  const [refused, unclear] = [those('refused'), those('unclear', 'unasked')];
   const seen = [
     refused.length > 0 && `it refuses ${describe(refused)}`,
     unclear.length > 0 && `no clear answer for ${describe(unclear)}`,

@@ -98,8 +98,18 @@ for (const textOnly of [false, true])
     assert.ok(server.connections[0]?.audio().equals(pcmBytes(speech.samples)));
   });
 
+const qwenVoiceEvents = [
+  'response.created',
+  'response.output_item.added',
+  'response.content_part.added',
+  'response.audio.delta',
+  'response.audio.done',
+  'response.content_part.done',
+  'response.output_item.done',
+  'response.done',
+] as const;
 const voices = [
-  [qwenTts, ['response.created', 'response.audio.delta', 'response.audio.done', 'response.done']],
+  [qwenTts, qwenVoiceEvents],
   [seedTts, ['sessionStarted', 'sentenceStart', 'audio', 'sentenceEnd', 'ttsEnded', 'sessionFinished']],
 ] as const;
 for (const [service, order] of voices) {

@@ -27,7 +27,7 @@ export interface StandInOptions {
   /** The models and voices that are refused. Default: only the one that does not exist anywhere. */
   readonly lacks?: readonly string[];
   /** For a service that answers otherwise than we assume: what is sent in place of each frame. */
-  readonly alter?: (frame: Frame) => readonly Frame[];
+  readonly alter?: (frame: Frame, connection: Pick<Connection<unknown>, 'strike'>) => readonly Frame[];
   /** One for each of the first connections, in order; later connections are healthy. */
   readonly faults?: readonly Fault[];
   /** Multiplies every wait of the service: 1 is the real service's pace, 0 answers at once. */
@@ -129,7 +129,7 @@ export async function startStandIn<Request>(
 
   function talk(socket: WebSocket, connection: Connection<Request>, fault?: LineFault & { afterMs?: number }): void {
     const { line: plain, after, strike } = createLine(socket, options.timers ?? systemTimers, options.timeScale ?? 1);
-    const line = { ...plain, send: (frame: Frame) => alter(frame).forEach(plain.send) };
+    const line = { ...plain, send: (frame: Frame) => alter(frame, connection).forEach(plain.send) };
     const opening = options.firstAnswer ? [options.firstAnswer] : [];
     const nextSentence = () => opening.shift() ?? nextInScript();
     const call = { line, url: connection.url, script, nextSentence, requireKnown };

@@ -56,6 +56,7 @@ export function createInterpreter(
   call: Pick<Call, 'line' | 'nextSentence'>,
   silenceMs: number,
   newTurn: (sentence: Sentence) => Turn,
+  isQuiet?: (ms: number) => void,
 ) {
   const { line } = call;
   // The texts of the next sentence already flow while the voice of this one is still speaking.
@@ -106,7 +107,7 @@ export function createInterpreter(
     };
   }
 
-  const gate = createLevelGate(silenceMs, answer);
+  const gate = createLevelGate(silenceMs, answer, isQuiet);
   return {
     hear: gate.hear,
     /** Answers what is still open, then calls `finished`. */

@@ -22,24 +22,32 @@ function isLoud(frame: Buffer): boolean {
   return energy / (frame.length / 2) >= SPEECH_RMS ** 2;
 }
 
-/** An utterance ends after `silenceMs` of quiet. Times count from the first byte heard. */
-export function createLevelGate(silenceMs: number, began: (startMs: number) => Utterance) {
+/**
+ * An utterance ends after `silenceMs` of quiet. Times count from the first byte heard. Between two utterances, every frame
+ * calls `isQuiet` with how long that has lasted.
+ */
+export function createLevelGate(
+  silenceMs: number,
+  began: (startMs: number) => Utterance,
+  isQuiet?: (ms: number) => void,
+) {
   let rest = Buffer.alloc(0);
   let nowMs = 0;
   let loudSinceMs = 0;
+  let quietSinceMs = 0;
   let current: { readonly utterance: Utterance; readonly startMs: number; endMs: number } | null = null;
 
   function flush(): void {
     current?.utterance.ended(current.endMs, nowMs - current.startMs);
     current = null;
-    loudSinceMs = nowMs;
+    loudSinceMs = quietSinceMs = nowMs;
   }
 
   function step(loud: boolean): void {
     nowMs += FRAME_MS;
     if (!loud) loudSinceMs = nowMs;
     if (nowMs - loudSinceMs >= ONSET_MS) current ??= { utterance: began(loudSinceMs), startMs: loudSinceMs, endMs: 0 };
-    if (!current) return;
+    if (!current) return isQuiet?.(nowMs - quietSinceMs);
     if (loud) current.endMs = nowMs;
     if (nowMs - current.endMs >= silenceMs || nowMs - current.startMs >= LONGEST_MS) flush();
     else current.utterance.lasted(nowMs - current.startMs);

@@ -1,5 +1,4 @@
 // A plain `ws` client that holds one conversation and notes what it heard.
-import { EventEmitter, once } from 'node:events';
 import { systemNetwork, type Dial } from '../../../desktop/src/base/network.ts';
 import { explainRefusal } from '../../../desktop/src/providers/refusal.ts';
 import { errorMessage } from '../../../desktop/src/shared/errors.ts';
@@ -24,8 +23,8 @@ export interface Heard extends Message {
 
 export interface Peer {
   readonly send: (frame: Frame) => void;
-  /** The next frame with this event; call it in the same turn as the `send` that it answers. */
-  readonly hear: (event: string) => Promise<unknown>;
+  /** The next frame with one of these events; call it in the same turn as the `send` that it answers. */
+  readonly hear: (...events: readonly string[]) => Promise<Message>;
   readonly close: () => void;
 }
 
@@ -89,7 +88,7 @@ export function converse(url: string, dialogue: Dialogue, options: ClientOptions
   explainRefusal(socket, timers);
   const startedAt = now();
   const heard: Heard[] = [];
-  const arrivals = new EventEmitter();
+  let awaited: { readonly events: readonly string[]; readonly resolve: (answer: Message) => void } | undefined;
   let failure = '';
   /** The body of the HTTP answer with which a service refused the connection. */
   let refusal = '';
@@ -107,11 +106,9 @@ export function converse(url: string, dialogue: Dialogue, options: ClientOptions
     limit = timers.setTimer(() => breakOff(`no ${step} within ${patienceMs / 1000} s`), patienceMs);
   }
 
-  async function hear(event: string): Promise<unknown> {
-    expect(`"${event}"`);
-    const answer = await once(arrivals, `heard ${event}`);
-    expect();
-    return answer;
+  function hear(...events: readonly string[]): Promise<Message> {
+    expect(`"${events[0]}"`);
+    return new Promise((resolve) => (awaited = { events, resolve }));
   }
 
   function close(): void {
@@ -131,7 +128,10 @@ export function converse(url: string, dialogue: Dialogue, options: ClientOptions
     const message = { ...readOrNot(dialogue, frame), atMs: now() - startedAt };
     heard.push(message);
     onHeard?.(message);
-    arrivals.emit(`heard ${message.event}`);
+    if (!awaited?.events.includes(message.event)) return;
+    expect();
+    awaited.resolve(message);
+    awaited = undefined;
   });
   socket.on('unexpected-response', (_request, answer) => answer.on('data', (part) => (refusal += part)));
   socket.on('error', (error) => breakOff(`${error.message} ${refusal}`.trimEnd()));

@@ -58,9 +58,12 @@ async function upload({ speech, pace }: Speaking, send: (pcm: Buffer) => void): 
   }
 }
 
+/** Qwen's older form of an error has no type. */
+const LEGACY_ERROR = 'legacy error';
+
 function readQwen(frame: Buffer): Message {
   const fields = decodeEvent(frame);
-  const { type = 'legacy error', delta, stash, transcript, text, message } = fields;
+  const { type = LEGACY_ERROR, delta, stash, transcript, text, message } = fields;
   if (type === 'response.audio.delta') return { event: type, audio: Buffer.from(textOf(delta), 'base64'), fields };
   const words = delta ?? stash ?? transcript ?? text ?? message ?? asRecord(fields.error).message;
   return { event: textOf(type), text: textOf(words), fields };
@@ -75,21 +78,41 @@ async function finishQwen({ send, hear, close }: Peer): Promise<void> {
   close();
 }
 
-export function qwenTranslationDialogue(speaking: Speaking): Dialogue {
-  const { model = QWEN38_MODEL, voice = QWEN38_DEFAULT_VOICE, textOnly } = speaking;
+/** As the application asks for it, but with any model and voice: it would replace those that it does not know. */
+function translationSession({ model = QWEN38_MODEL, voice = QWEN38_DEFAULT_VOICE, textOnly }: Partial<Speaking>) {
   const languages = { sourceLanguage: 'zh', targetLanguage: 'en' };
   const asked = { ...languages, outputAudio: !textOnly, silenceDurationMs: ASKED_SILENCE_MS, phrases: {}, voice };
   const update = buildQwenTranslationSessionUpdate(asked, newEventId());
-  // The application would replace a voice that it does not know.
-  const session = { ...asRecord(sessionForModel(update.session, model)), ...(!textOnly && { voice }) };
+  return { ...asRecord(sessionForModel(update.session, model)), ...(!textOnly && { voice }) };
+}
+
+export function qwenTranslationDialogue(speaking: Speaking): Dialogue {
   return {
     ...qwen,
-    query: `?model=${model}`,
+    query: `?model=${speaking.model ?? QWEN38_MODEL}`,
     async talk(peer) {
       const { send, hear } = peer;
-      send(qwenEvent('session.update', { session }));
+      send(qwenEvent('session.update', { session: translationSession(speaking) }));
       await hear('session.updated');
       await upload(speaking, (pcm) => send(qwenEvent('input_audio_buffer.append', { audio: pcm.toString('base64') })));
+      await finishQwen(peer);
+    },
+  };
+}
+
+/** Says nothing, but asks for one voice after the other, as long as `next` names one. */
+export function qwenVoicesDialogue(
+  next: () => string | undefined,
+  take: (voice: string, answer: Message) => void,
+): Dialogue {
+  return {
+    ...qwen,
+    query: `?model=${QWEN38_MODEL}`,
+    async talk(peer) {
+      for (let voice = next(); voice; voice = next()) {
+        peer.send(qwenEvent('session.update', { session: translationSession({ voice }) }));
+        take(voice, await peer.hear('session.updated', 'error', LEGACY_ERROR));
+      }
       await finishQwen(peer);
     },
   };

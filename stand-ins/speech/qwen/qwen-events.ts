@@ -9,8 +9,16 @@ export const QWEN_VOICE_RATE = 24000;
 
 export const newId = (prefix: string) => `${prefix}_${randomUUID().replaceAll('-', '')}`;
 
-export const encodeEvent = (event: QwenTranslationEvent | QwenTtsEvent) =>
-  JSON.stringify({ event_id: newEventId(), ...event });
+/** Around each answer, Qwen's documents list these as well. The application ignores them. */
+interface SurroundingEvent {
+  readonly type: `response.${'output_item' | 'content_part'}.${'added' | 'done'}`;
+  readonly response_id: string;
+  readonly item_id: string;
+}
+
+export type QwenEvent = QwenTranslationEvent | QwenTtsEvent | SurroundingEvent;
+
+export const encodeEvent = (event: QwenEvent) => JSON.stringify({ event_id: newEventId(), ...event });
 
 export function decodeEvent(frame: Buffer): PlainRecord {
   const event = parseJson(frame.toString());

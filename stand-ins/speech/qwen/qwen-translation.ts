@@ -1,15 +1,11 @@
 // Qwen's live translation, in the events of the 3.8 model or of the older ones.
-import {
-  QWEN38_MODEL,
-  type QwenTranslationEvent,
-  type QwenUsage,
-} from '../../../desktop/src/shared/providers/realtime-events.ts';
+import { QWEN38_MODEL, type QwenUsage } from '../../../desktop/src/shared/providers/realtime-events.ts';
 import { asRecord, type PlainRecord } from '../../../desktop/src/shared/values.ts';
 import { durationMs } from '../../wav.ts';
 import { createInterpreter, type Interpreter, type Turn } from '../answering/interpreter.ts';
 import type { Sentence } from '../script.ts';
 import type { Call, Conversation } from '../server.ts';
-import { encodeEvent, newId, QWEN_VOICE_RATE, qwenFaultFrames } from './qwen-events.ts';
+import { encodeEvent, newId, QWEN_VOICE_RATE, qwenFaultFrames, type QwenEvent } from './qwen-events.ts';
 
 const DEFAULT_SILENCE_MS = 800;
 const AUDIO_MS_PER_TOKEN = 80;
@@ -58,7 +54,7 @@ function createUsageCounter({ speaks }: Session): CountUsage {
 }
 
 function qwenTurn(
-  send: (event: QwenTranslationEvent) => void,
+  send: (event: QwenEvent) => void,
   session: Session,
   countUsage: CountUsage,
   sentence: Sentence,
@@ -87,8 +83,10 @@ function qwenTurn(
       partial(piece, before) {
         if (before === '') {
           send({ type: 'response.created', response: { id: answer.response_id, status: 'in_progress' } });
+          send({ type: 'response.output_item.added', ...answer });
           const item = { id: answer.item_id, type: 'message', role: 'assistant' } as const;
           send({ type: 'conversation.item.created', previous_item_id: heard.item_id, item });
+          send({ type: 'response.content_part.added', ...answer });
         }
         if (session.increments) send({ type: `${translation}.delta`, ...answer, delta: piece });
         else send({ type: `${translation}.text`, ...answer, text: before, stash: piece });
@@ -102,18 +100,21 @@ function qwenTurn(
     voice: session.speaks ? voice : undefined,
     done({ startMs, endMs }) {
       const usage = countUsage(sentence, endMs - startMs);
+      send({ type: 'response.content_part.done', ...answer });
+      send({ type: 'response.output_item.done', ...answer });
       send({ type: 'response.done', response: { id: answer.response_id, status: 'completed', usage } });
     },
   };
 }
 
 export function qwenTranslation(call: Call, model: string): Conversation<PlainRecord> {
-  const send = (event: QwenTranslationEvent) => call.line.send(encodeEvent(event));
+  const send = (event: QwenEvent) => call.line.send(encodeEvent(event));
   const id = newId('sess');
   let interpreter: Interpreter | undefined;
+  let hasHeard = false;
 
   function configure(asked: PlainRecord): void {
-    if (interpreter) throw new Error('Invalid request: the session is already configured.');
+    if (hasHeard) throw new Error('Invalid request: the session has begun.');
     [model, asked.voice].forEach(call.requireKnown);
     const session = readSession(model, asked);
     const countUsage = createUsageCounter(session);
@@ -131,6 +132,7 @@ export function qwenTranslation(call: Call, model: string): Conversation<PlainRe
     if (type === 'session.finish') return interpreter ? interpreter.finish(finished) : finished();
     if (type !== 'input_audio_buffer.append' || typeof audio !== 'string') throw new Error('Invalid request.');
     if (!interpreter) throw new Error('Invalid request: audio came before session.update.');
+    hasHeard = true;
     interpreter.hear(Buffer.from(audio, 'base64'));
   }
 

@@ -1,13 +1,12 @@
 // Qwen's realtime voice in its "commit" mode: one response for each committed text.
 import { SerialQueue } from '../../../desktop/src/shared/async.ts';
-import type { QwenTtsEvent } from '../../../desktop/src/shared/providers/realtime-events.ts';
 import { asRecord, type PlainRecord } from '../../../desktop/src/shared/values.ts';
 import { readDelivery, synthesize } from '../answering/voice.ts';
 import type { Call, Conversation } from '../server.ts';
-import { encodeEvent, newId, QWEN_VOICE_RATE, qwenFaultFrames } from './qwen-events.ts';
+import { encodeEvent, newId, QWEN_VOICE_RATE, qwenFaultFrames, type QwenEvent } from './qwen-events.ts';
 
 export function qwenTts(call: Call, model: string): Conversation<PlainRecord> {
-  const send = (event: QwenTtsEvent) => call.line.send(encodeEvent(event));
+  const send = (event: QwenEvent) => call.line.send(encodeEvent(event));
   const identity = { id: newId('sess'), model };
   const responses = new SerialQueue();
   let delivery = { sampleRate: QWEN_VOICE_RATE, tempo: 1 };
@@ -21,11 +20,16 @@ export function qwenTts(call: Call, model: string): Conversation<PlainRecord> {
 
   function respond(text: string): Promise<void> {
     const id = newId('resp');
+    const answer = { response_id: id, item_id: newId('item') };
     send({ type: 'response.created', response: { id, status: 'in_progress' } });
+    send({ type: 'response.output_item.added', ...answer });
+    send({ type: 'response.content_part.added', ...answer });
     return synthesize(call, text, delivery, {
       audio: (pcm) => send({ type: 'response.audio.delta', response_id: id, delta: pcm.toString('base64') }),
       ended() {
         send({ type: 'response.audio.done', response_id: id });
+        send({ type: 'response.content_part.done', ...answer });
+        send({ type: 'response.output_item.done', ...answer });
         send({ type: 'response.done', response: { id, status: 'completed' } });
       },
     });

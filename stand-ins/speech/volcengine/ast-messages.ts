@@ -30,6 +30,7 @@ export const astEvents = {
   sessionFailed: 153,
   usage: 154,
   taskRequest: 200,
+  audioMuted: 250,
   audioStarted: 350,
   audioFinished: 351,
   audio: 352,

@@ -10,6 +10,8 @@ import { volcengineAccess } from './volcengine-access.ts';
 export type VolcengineAstStandIn = StandIn<AstRequest>;
 
 const SILENCE_MS = 600;
+/** The documents don't say how often it reports a silence. */
+const MUTED_EVERY_MS = 10_000;
 const STATUS_OK = 20_000_000;
 const STATUS_FAILED = 45_000_001;
 
@@ -67,11 +69,15 @@ function converse(call: Call): Conversation<AstRequest> {
     call.line.send(astResponse.encode({ responseMeta, ...response }));
   }
 
+  function reportSilence(ms: number): void {
+    if (ms % MUTED_EVERY_MS !== 0) return;
+    send({ event: astEvents.audioMuted, mutedDurationMs: ms });
+    send({ event: astEvents.usage });
+  }
+
   function start(id: string, voiceRate: number | null): void {
-    session = {
-      id,
-      interpreter: createInterpreter(call, SILENCE_MS, (sentence) => astTurn(send, voiceRate, sentence)),
-    };
+    const newTurn = (sentence: Sentence) => astTurn(send, voiceRate, sentence);
+    session = { id, interpreter: createInterpreter(call, SILENCE_MS, newTurn, reportSilence) };
     send({ event: astEvents.sessionStarted });
   }
 

@@ -24,6 +24,8 @@ export interface ProviderAccess {
   readonly name: 'Qwen' | 'Volcengine';
   /** Where its owner finds the key that was refused. */
   readonly keyVariable: string;
+  /** The variable that is a part of the host's name, if any. */
+  readonly hostVariable?: string;
   /** For whatever a service has said: it may quote the key that it refuses. */
   readonly conceal: (text: string) => string;
   /** Without the separate voice when only the translation has an address of its own: its key goes nowhere else. */
@@ -69,6 +71,7 @@ export function readQwenAccess(environment: Environment): ProviderAccess | undef
   return {
     name: 'Qwen',
     keyVariable,
+    hostVariable: translation === ownWorkspace ? 'QWEN_WORKSPACE_ID' : undefined,
     conceal: createConcealer([apiKey]),
     services: { qwenTranslation: { url: translation, headers }, ...(tts && { qwenTts: { url: tts, headers } }) },
   };

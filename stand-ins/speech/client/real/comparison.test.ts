@@ -1,5 +1,7 @@
 // Stand-ins take the place of the real services, and answer otherwise than we assume. Time is simulated.
 import assert from 'node:assert/strict';
+import { existsSync } from 'node:fs';
+import type { LookupFunction } from 'node:net';
 import { test, type TestContext } from 'node:test';
 import { setTimeout as realTime } from 'node:timers/promises';
 import type { WebSocket } from 'ws';
@@ -31,7 +33,9 @@ function createTime() {
   const closings = new Map<WebSocket, Promise<unknown>>();
   const next = (socket: WebSocket, event: string) => new Promise((resolve) => socket.once(event, resolve));
 
+  const dials: { readonly url: string; readonly atMs: number }[] = [];
   const dial: Dial = (url, options) => {
+    dials.push({ url, atMs: clock.now() });
     const socket = systemNetwork.dial(url, options);
     const closed = next(socket, 'close').then(() => closings.delete(socket));
     closings.set(socket, closed);
@@ -57,18 +61,24 @@ function createTime() {
     return work;
   }
 
-  return { timing: { timers: clock, now: clock.now, dial }, pass };
+  /** The most connections to this service within any minute, also the one after the talk. */
+  function busiestMinute(address: string): number {
+    const times = dials.filter(({ url }) => url.startsWith(address)).map(({ atMs }) => atMs);
+    return Math.max(...times.map((from) => times.filter((atMs) => atMs >= from && atMs < from + 60_000).length));
+  }
+
+  return { timing: { timers: clock, now: clock.now, dial }, pass, busiestMinute };
 }
 
 type Provider = 'qwen' | 'volcengine';
 
 async function compare(t: TestContext, provider: Provider, options: StandInOptions) {
-  const { timing, pass } = createTime();
+  const { timing, pass, busiestMinute } = createTime();
   const standIns = await startSpeechStandIns({ certificate, timers: timing.timers, remember: false, ...options });
   t.after(standIns.close);
   const { qwen, volcengineAst, seedTts } = standIns;
   const environments = {
-    qwen: { DASHSCOPE_API_KEY: KEY, QWEN_REALTIME_URL: qwen.url },
+    qwen: { DASHSCOPE_API_KEY: KEY, QWEN_REALTIME_URL: qwen.url, QWEN_TTS_URL: qwen.url },
     volcengine: {
       VOLCENGINE_API_KEY: KEY,
       VOLCENGINE_REALTIME_URL: volcengineAst.url,
@@ -78,6 +88,9 @@ async function compare(t: TestContext, provider: Provider, options: StandInOptio
   const lines: string[] = [];
   const print = (line: string) => void lines.push(line);
   const letIn = await pass(compareWithReal(readAccess(environments[provider]), { ...timing, print }));
+  assert.ok(timing.now() < 300_000, 'it takes more than five minutes');
+  assert.ok(busiestMinute(qwen.url) <= 7, 'Qwen lets in ten a minute, and a sale needs three');
+  for (const [, file = ''] of lines.join('\n').matchAll(/We assume it in (\S+)/g)) assert.ok(existsSync(file), file);
   assert.ok(!lines.join('\n').includes(KEY), 'the key is printed');
   assert.ok(!/[\w+/]{200}/.test(lines.join('\n')), 'the sound itself is printed');
   assert.ok(Math.max(...lines.map(({ length }) => length)) <= 4000, 'a line is endless');
@@ -143,13 +156,40 @@ function volcengineOtherwise(): StandInOptions['alter'] {
   };
 }
 
+/** Closes the connection after `last`, in place of saying `words`. */
+const closingUpon =
+  (words: string, last: (frame: Frame) => readonly Frame[]): StandInOptions['alter'] =>
+  (frame, { strike }) => {
+    if (!String(frame).includes(words)) return [frame];
+    queueMicrotask(() => strike({ kind: 'close', code: 1007, reason: 'Bad voice' }));
+    return last(frame);
+  };
+
+/** Whatever "session.updated" says of the voice goes through `name`, which also gets the session's id. */
+const naming = (name: (voice: unknown, id: string) => PlainRecord) =>
+  altered((event) => {
+    const session = asRecord(event.session);
+    return [
+      event.type === 'session.updated'
+        ? { ...event, session: { ...session, ...name(session.voice, String(session.id)) } }
+        : event,
+    ];
+  });
+
+const firstVoices = new Map<string, unknown>();
+function keepsFirstVoice(voice: unknown, id: string): PlainRecord {
+  if (!firstVoices.has(id)) firstVoices.set(id, voice);
+  return { voice: firstVoices.get(id) };
+}
+
 type Case = readonly [
   name: string,
   provider: Provider,
   options: StandInOptions,
-  expected: readonly (readonly [question: RegExp, verdict: 'DIFFERENT' | 'not seen' | 'as assumed', seen: RegExp])[],
+  expected: readonly (readonly [question: RegExp, verdict: string, seen: RegExp])[],
 ];
 
+const lacks = [NO_SUCH_NAME, 'Cindy', 'Sonrisa', 'Bodega'];
 const neutral = { kind: 'slow', byMs: 0 } as const;
 
 /** The first connection of a provider only knocks, and the second one is the conversation. */
@@ -171,7 +211,7 @@ const cases: readonly Case[] = [
       [/in a lump/, 'DIFFERENT', /of sound came within/],
       [/models exist/, 'DIFFERENT', /refuses qwen3\.5-livetranslate-flash-realtime \(.* does not exist/],
       [/voices exist/, 'DIFFERENT', /refuses Sonrisa \(/],
-      [/turn detection/, 'DIFFERENT', /no: \{\}/],
+      [/server_vad/, 'DIFFERENT: stops every sale', /no: \{\}/],
       [/previous_item_id/, 'DIFFERENT', /for 0 of 4/],
       [/first 0\.3 s/, 'DIFFERENT', /大家来到直播间。/],
       [/with words/, 'DIFFERENT', /4 for 4 sentences, 1 of them without a word/],
@@ -192,8 +232,8 @@ const cases: readonly Case[] = [
       [/`\.delta` or as/, 'DIFFERENT', /only whole sentences/],
       [/in `usage`/, 'DIFFERENT', /no: \{"tokens":5\}/],
       [/running total/, 'not seen', /$/],
-      [/models exist/, 'not seen', /also speaks as "no-such-name"/],
-      [/voices exist/, 'not seen', /also speaks as "no-such-name"/],
+      [/models exist/, 'not seen', /also takes "no-such-name"/],
+      [/voices exist/, 'not seen', /also takes "no-such-name"/],
     ],
   ],
   [
@@ -207,6 +247,74 @@ const cases: readonly Case[] = [
       [/`session\.finish`/, 'DIFFERENT', /no "session\.finished" within 15 s/],
       [/report errors/, 'DIFFERENT', /response\.done: .*"status":"failed"/],
       [/that our stand-in does not/, 'DIFFERENT', /response\.output_audio\.delta, notes/],
+    ],
+  ],
+  [
+    'a Qwen that closes the connection because of a voice',
+    'qwen',
+    { alter: closingUpon('not exist', () => []), lacks },
+    [[/Qwen translation .*voices exist/, 'DIFFERENT', /^it refuses Cindy, Sonrisa, Bodega \(Bad voice\)$/]],
+  ],
+  [
+    'a Qwen that says so before it closes',
+    'qwen',
+    { alter: closingUpon('not exist', (error) => [error]), lacks },
+    [
+      [
+        /Qwen translation .*voices exist/,
+        'DIFFERENT',
+        /^it refuses Cindy, Sonrisa, Bodega \(Invalid parameter[^;]*\)$/,
+      ],
+    ],
+  ],
+  [
+    'a Qwen that has been asked too much for a while',
+    'qwen',
+    {
+      faults: [
+        ...Array<Fault>(3).fill(neutral),
+        { kind: 'close', code: 1011, reason: 'Requests rate limit exceeded' },
+        ...Array<Fault>(6).fill({ kind: 'refuse', status: 429 }),
+      ],
+    },
+    [
+      [/Qwen translation .*voices exist/, 'as assumed', /all 47/],
+      [/Qwen translation .*models exist/, 'as assumed', /all 3/],
+    ],
+  ],
+  [
+    'a Qwen that names its default voice as well',
+    'qwen',
+    {
+      alter: naming(() => ({
+        audio: { output: { voice: 'Tina' }, input: { turn_detection: { type: 'server_vad' } } },
+      })),
+    },
+    [
+      [/Qwen translation .*voices exist/, 'as assumed', /all 47/],
+      [
+        /name only the voice/,
+        'DIFFERENT',
+        /not for 46 of 47: \{"voice":"Cindy","audio.output.voice":"Tina"\} for Cindy/,
+      ],
+    ],
+  ],
+  [
+    'a Qwen that takes another voice in place of one',
+    'qwen',
+    { alter: naming((voice) => ({ voice: voice === 'Sonrisa' ? 'Tina' : voice })) },
+    [
+      [/Qwen translation .*voices exist/, 'not seen', /no clear answer for Sonrisa \(it names Tina\)/],
+      [/name only the voice/, 'DIFFERENT', /not for 1 of 47: \{"voice":"Tina"\} for Sonrisa/],
+    ],
+  ],
+  [
+    'a Qwen that takes only one voice on each connection',
+    'qwen',
+    { alter: naming(keepsFirstVoice) },
+    [
+      [/Qwen translation .*voices exist/, 'not seen', /no clear answer for .*, Chloe \(the time was up\)/],
+      [/name only the voice/, 'as assumed', /for 2\d voices/],
     ],
   ],
   [
@@ -249,7 +357,7 @@ const cases: readonly Case[] = [
     [
       [/a minute of silence/, 'DIFFERENT', /closes after 3\d\.\d+ s \(4000 idle\)/],
       [/second minute/, 'not seen', /$/],
-      [/after that/, 'not seen', /$/],
+      [/after two minutes/, 'not seen', /$/],
       [/finish the session/, 'not seen', /$/],
       [/with words/, 'not seen', /$/],
     ],
@@ -267,7 +375,7 @@ const cases: readonly Case[] = [
     [
       [/second minute/, 'not seen', /$/],
       [/report errors/, 'not seen', /$/],
-      [/after that/, 'DIFFERENT', /no$/],
+      [/after two minutes/, 'DIFFERENT', /no$/],
       [/with words/, 'DIFFERENT', /3 for 4 sentences/],
       [/finish the session/, 'DIFFERENT', /no "sessionFinished" within 15 s/],
     ],
@@ -278,19 +386,27 @@ for (const [name, provider, options, expected] of cases)
     const { letIn, lines } = await compare(t, provider, options);
     assert.ok(letIn);
     for (const [question, verdict, seen] of expected) {
-      const line = lines.find((each) => /^(DIFFERENT|not seen|as assumed) /.test(each) && question.test(each)) ?? '';
-      const [found, , , ...answer] = line.split(/ {2,}/);
-      assert.equal(found, verdict, line);
+      const line = lines.find((each) => /^(DIFFERENT:|not seen|as assumed) /.test(each) && question.test(each)) ?? '';
+      const [found, , , , ...answer] = line.split(/ {2,}/);
+      assert.ok(found?.startsWith(verdict), line);
       assert.match(answer.join(' '), seen);
     }
   });
 
-test('a Qwen that is as we assume, but always says the same, so that its `usage` decides nothing', async (t) => {
-  const sentences = saleScript().sentences.slice(0, 1);
-  const { lines } = await compare(t, 'qwen', { script: { ...saleScript(), sentences } });
-  assert.ok(lines.includes('Qwen translation: 0 DIFFERENT, 20 as assumed, 1 not seen'));
-  assert.ok(lines.some((line) => /^not seen .*running total/.test(line)));
-});
+for (const [provider, unclear] of [
+  ['qwen', ['Is `usage` the running total of the connection?']],
+  ['volcengine', []],
+] as const)
+  test(`a ${provider} that is as we assume, but always says the same, so that its \`usage\` decides nothing`, async (t) => {
+    const sentences = saleScript().sentences.slice(0, 1);
+    const { lines } = await compare(t, provider, { script: { ...saleScript(), sentences } });
+    const others = lines.filter((line) => /^(DIFFERENT|not seen)/.test(line));
+    assert.deepEqual(
+      others.map((line) => line.split(/ {2,}/)[2]),
+      unclear,
+    );
+    assert.equal(lines.filter((line) => line.includes(': 0 DIFFERENT, ')).length, 2);
+  });
 
 const refusals = [
   [{ keys: ['another'] }, /^Qwen refuses the key in DASHSCOPE_API_KEY, or .*: Unexpected server response: 401$/],
@@ -311,4 +427,19 @@ for (const [options, sentence] of refusals)
 test('the key goes to nobody whose certificate is unknown', async (t) => {
   const { lines } = await compare(t, 'qwen', { certificate: createCertificate() });
   assert.match(lines[2]!, /^Qwen lets nobody in: .*certificate/);
+});
+
+test('without a network, it names that and the variable in the address', async () => {
+  const lines: string[] = [];
+  const lookup: LookupFunction = (host, _options, done) => done(new Error(`getaddrinfo ENOTFOUND ${host}`), []);
+  const offline = { lookup };
+  const letIn = await compareWithReal(readAccess({ DASHSCOPE_API_KEY: KEY, QWEN_WORKSPACE_ID: 'ws-1' }), {
+    print: (line) => lines.push(line),
+    dial: (url, options) => systemNetwork.dial(url, { ...options, ...offline }),
+  });
+  assert.equal(letIn, false);
+  assert.match(
+    lines[2]!,
+    /^Qwen is not found\. Check the network, and QWEN_WORKSPACE_ID, .*: getaddrinfo ENOTFOUND ws-1\./,
+  );
 });

@@ -17,11 +17,12 @@ import {
 } from './conversation.ts';
 import { tryNames } from './names.ts';
 import type { Evidence } from './observations.ts';
-import { answerLines, answersOf, sideBySide, type Answer } from './report.ts';
+import { answerLines, answersOf, sideBySide, summaryOf } from './report.ts';
 import { conversationSpeech, shortSpeech, silence } from './speech.ts';
+import { createTurns } from './turns.ts';
 
-/** By then every conversation has ended, whatever a service does. */
-const LIMIT_MS = 300_000;
+/** By then every conversation has ended, whatever a service does. The start and the report need a few seconds more. */
+const LIMIT_MS = 290_000;
 /** By then the sentences before the silence are answered, so that more connections disturb no measurement. */
 const NAMES_AFTER_MS = silence.startMs + 10_000;
 const LONGEST_LINE = 4000;
@@ -47,6 +48,7 @@ function sameForBoth() {
 async function ask(id: SpeechServiceId, access: Access, timing: Timing): Promise<Result> {
   const service: SpeechService = speechServices[id];
   const { said, script } = sameForBoth();
+  await timing.takeTurn();
   const server = await service.start({ script, timers: timing.timers });
   const [standIn, real, names] = await Promise.all([
     hold(service, { url: server.url, ca: server.certificate.cert }, said, timing),
@@ -57,9 +59,16 @@ async function ask(id: SpeechServiceId, access: Access, timing: Timing): Promise
   return { id, standIn, real, names };
 }
 
-function refusalOf({ name, keyVariable }: ProviderAccess, { heard, code, failure }: Conversation): Refusal {
+function refusalOf(
+  { name, keyVariable, hostVariable }: ProviderAccess,
+  { heard, code, failure }: Conversation,
+): Refusal {
   const error = heard.find(isRefusal);
   const cause = error ? wordsOf(error) : failure || `it closed with ${code}`;
+  if (/ENOTFOUND|EAI_AGAIN/.test(cause)) {
+    const itsName = hostVariable ? `, and ${hostVariable}, which is part of the host's name` : '';
+    return { refusal: `${name} is not found. Check the network${itsName}: ${cause}` };
+  }
   const reasons = {
     authentication: `${name} refuses the key in ${keyVariable}, or what we ask for with it`,
     quota: `${name} refuses the account because its quota is used up`,
@@ -73,21 +82,17 @@ async function meet(provider: ProviderAccess, timing: Timing): Promise<readonly 
   // First without a word, so that a wrong key is refused once and not fifty times.
   const [id, access] = services[0]!;
   const nothing: Said = { speech: { ...shortSpeech, samples: new Int16Array() }, texts: [] };
+  await timing.takeTurn();
   const knock = await hold(speechServices[id], access, nothing, timing);
   if (!knock.heard.some(isReady)) return refusalOf(provider, knock);
   return Promise.all(services.map(([each, itsAccess]) => ask(each, itsAccess, timing)));
-}
-
-function summaryOf(answers: readonly Answer[]): string {
-  const count = (wanted: Answer['verdict']) => answers.filter(({ verdict }) => verdict === wanted).length;
-  return `${count('DIFFERENT')} DIFFERENT, ${count('as assumed')} as assumed, ${count('not seen')} not seen`;
 }
 
 /** It explains whatever was not seen. */
 const breakOf = (talk: Conversation) =>
   talk.isWhole ? '' : `. The conversation broke off after ${seconds(talk.endedAtMs)}: ${describeEnding(talk)}`;
 
-interface Options extends Omit<Timing, 'signal'> {
+interface Options extends Omit<Timing, 'signal' | 'takeTurn'> {
   readonly print?: (line: string) => void;
 }
 
@@ -108,24 +113,23 @@ export async function compareWithReal(
   const names = providers.map(({ name }) => name).join(' and ');
   tell(`Talking with ${names} and with our stand-ins: a few sentences, two minutes of silence, and one more.`);
   tell(
-    `It takes about three minutes, never more than ${LIMIT_MS / 60_000}, and should cost about 10 US cents a provider.`,
+    `It takes about three minutes, never more than ${Math.ceil(LIMIT_MS / 60_000)}, and should cost about 10 US cents a provider.`,
   );
 
   const limit = new AbortController();
   const timing = { ...rest, timers, signal: limit.signal };
   const limitTimer = timers.setTimer(() => limit.abort(), LIMIT_MS);
-  const met = await Promise.all(providers.map((provider) => meet(provider, timing)));
+  const met = await Promise.all(
+    providers.map((provider) => meet(provider, { ...timing, takeTurn: createTurns(timing) })),
+  );
   timers.clearTimer(limitTimer);
 
   const refusals = met.filter((one) => 'refusal' in one);
   const results = met.flatMap((one) => ('refusal' in one ? [] : one));
   for (const { refusal } of refusals) tell(refusal);
-  for (const { id, ...evidence } of results) {
-    const answers = answersOf(id, evidence);
-    tell();
-    tell(`${speechServices[id].title}: ${summaryOf(answers)}${breakOf(evidence.real)}`);
-    answerLines(answers).forEach(tell);
-  }
+  const answers = results.flatMap(({ id, ...evidence }) => answersOf(id, evidence));
+  for (const { id, real } of results) tell(`${speechServices[id].title}: ${summaryOf(answers, id)}${breakOf(real)}`);
+  if (results.length > 0) ['', ...answerLines(answers)].forEach(tell);
   for (const { id, ...evidence } of results) {
     tell();
     tell(`${speechServices[id].title}, event by event`);

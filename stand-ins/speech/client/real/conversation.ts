@@ -2,9 +2,10 @@
 import { sleep, steadyNow, systemTimers } from '../../../../desktop/src/shared/timers.ts';
 import type { NormalizedProviderEvent } from '../../../../desktop/ui/session/provider-events/provider-event.ts';
 import type { mandarinSpeech } from '../../../../tests/fixtures/speech/mandarin.ts';
-import { converse, type ClientOptions, type Ending, type Heard, type Message } from '../client.ts';
+import { converse, type ClientOptions, type Dialogue, type Ending, type Heard, type Message } from '../client.ts';
 import { CHUNK_MS, type Reading, type Speaking } from '../dialogues.ts';
 import type { SpeechService } from '../services.ts';
+import type { TakeTurn } from './turns.ts';
 
 /** For the dial, and for each answer that the conversation waits for. */
 const PATIENCE_MS = 15_000;
@@ -23,7 +24,9 @@ export interface Said extends Omit<Speaking, 'pace'>, Reading {
 
 export interface Timing extends Pick<ClientOptions, 'timers' | 'now' | 'dial'> {
   /** Ends every conversation. */
-  readonly signal?: AbortSignal;
+  readonly signal: AbortSignal;
+  /** Awaited before each connection to a real service. */
+  readonly takeTurn: TakeTurn;
 }
 
 /** Its times count from the dial, and are NaN for what never came. */
@@ -46,8 +49,17 @@ export const isRefusal = ({ event }: Message) => /error|failed/i.test(event);
 export const wordsOf = ({ text, fields }: Message) => text || JSON.stringify(fields);
 export const isReady = ({ event }: Message) => /^session\.?(updated|started)$/i.test(event);
 
+export const call = (side: Side, dialogue: Dialogue, timing: Timing, onHeard?: ClientOptions['onHeard']) =>
+  converse(side.url, dialogue, {
+    ...timing,
+    ca: side.ca,
+    headers: side.headers?.(),
+    patienceMs: PATIENCE_MS,
+    onHeard,
+  });
+
 export async function hold(service: SpeechService, side: Side, said: Said, timing: Timing): Promise<Conversation> {
-  const { timers = systemTimers, now = steadyNow, dial, signal } = timing;
+  const { timers = systemTimers, now = steadyNow } = timing;
   const { samples, sampleRate } = said.speech;
   const chunks = Math.ceil((samples.length * 1000) / sampleRate / CHUNK_MS);
   const sinceStart = () => now() - startedAtMs;
@@ -76,17 +88,13 @@ export async function hold(service: SpeechService, side: Side, said: Said, timin
     read: (frame) => ({ ...dialogue.read(frame), means: parse?.(frame) }),
     talk: (peer) => dialogue.talk({ ...peer, close: () => finish(peer.close) }),
   };
-  const client = converse(side.url, lingering, {
-    ca: side.ca,
-    headers: side.headers?.(),
-    now,
-    timers,
-    dial,
-    signal,
-    patienceMs: PATIENCE_MS,
-    // A refused session never starts, so there is nothing to wait for.
-    onHeard: (message) => isRefusal(message) && !client.heard.some(isReady) && client.hangUp(),
-  });
+  // A refused session never starts, so there is nothing to wait for.
+  const client = call(
+    side,
+    lingering,
+    { ...timing, now },
+    (message) => isRefusal(message) && !client.heard.some(isReady) && client.hangUp(),
+  );
   const startedAtMs = now();
   const ending = await client.ended;
   over = true;

@@ -10,6 +10,7 @@ import {
 import { isEmptyTranslationFinal } from '../../../../desktop/ui/session/provider-events/provider-text.ts';
 import { confirmsServerVad } from '../../../../desktop/ui/session/provider-events/session-update.ts';
 import { NO_SUCH_NAME } from '../../server.ts';
+import type { Message } from '../client.ts';
 import { CHUNK_MS } from '../dialogues.ts';
 import { seconds } from '../notes.ts';
 import { speechServices, type SpeechServiceId } from '../services.ts';
@@ -199,19 +200,23 @@ export function lumps({ real }: Evidence, id: SpeechServiceId): Sight {
   return sight(fastest.soundMs < LUMP_SPEED * fastest.tookMs, seen);
 }
 
-/** What the service does from one moment of the silence to another, and what it says once the last sentence is answered. */
+/**
+ * What the service does from one moment of the silence to another, and what it says once the last sentence is answered.
+ * What the application ignores does not count.
+ */
 export function inSilence({ real }: Evidence, fromMs: number, toMs: number): Sight {
   const beganAtMs = real.speechAtMs + silence.startMs;
   const isWithin = (atMs: number) => atMs >= beganAtMs + fromMs && atMs < beganAtMs + toMs;
   if (!(real.endedAtMs >= beganAtMs + fromMs)) return NOT_SEEN;
-  const said = real.heard
-    .filter(({ atMs }) => isWithin(atMs) && atMs >= beganAtMs + ANSWER_MS)
-    .map(({ event }) => event);
+  const heard = real.heard.filter(({ atMs }) => isWithin(atMs) && atMs >= beganAtMs + ANSWER_MS);
+  const isIgnored = ({ means }: Message) => means?.kind === 'ignored';
+  const said = heard.filter((message) => !isIgnored(message)).map(({ event }) => event);
   if (isWithin(real.endedAtMs))
     said.push(`closes after ${seconds(real.endedAtMs - beganAtMs)} (${describeEnding(real)})`);
   if (said.length > 0) return sight(false, list(said));
   // One that is never heard again may have hung by then.
-  return real.heard.some(({ atMs }) => atMs >= beganAtMs + toMs) ? sight(true, 'nothing') : NOT_SEEN;
+  if (!real.heard.some(({ atMs }) => atMs >= beganAtMs + toMs)) return NOT_SEEN;
+  return sight(true, list(heard.map(({ event }) => event)) || 'nothing');
 }
 
 export function afterSilence({ real }: Evidence): Sight {
@@ -261,16 +266,27 @@ export function firstSound({ real }: Evidence): Sight {
 export function existing({ names: allNames }: Evidence, wanted: NameKind): Sight {
   const tried = allNames.filter(({ kind }) => kind === wanted);
   const known = tried.filter(({ name }) => name !== NO_SUCH_NAME);
-  const those = (wantedOutcome: TriedName['outcome']) => known.filter(({ outcome }) => outcome === wantedOutcome);
+  const those = (...outcomes: TriedName['outcome'][]) => known.filter(({ outcome }) => outcomes.includes(outcome));
   const describe = (names: readonly TriedName[]) =>
     `${list(names.map(({ name }) => name))} (${list(names.map(({ reason }) => reason))})`;
-  const [refused, unclear] = [those('refused'), those('unclear')];
+  const [refused, unclear] = [those('refused'), those('unclear', 'unasked')];
   const seen = [
     refused.length > 0 && `it refuses ${describe(refused)}`,
     unclear.length > 0 && `no clear answer for ${describe(unclear)}`,
   ].filter(Boolean);
   if (seen.length > 0) return sight(refused.length > 0 ? false : null, seen.join('; '));
-  if (tried.some(({ name, outcome }) => name === NO_SUCH_NAME && outcome === 'speaks'))
-    return sight(null, `it also speaks as "${NO_SUCH_NAME}"`);
+  if (tried.some(({ name, outcome }) => name === NO_SUCH_NAME && outcome === 'taken'))
+    return sight(null, `it also takes "${NO_SUCH_NAME}"`);
   return known.length > 0 ? sight(true, `all ${known.length}`) : NOT_SEEN;
+}
+
+export function confirmedVoices({ names }: Evidence): Sight {
+  const voicesIn = ({ confirmed = {} }: TriedName) => Object.values(confirmed).filter(Boolean);
+  const known = names.filter((tried) => tried.name !== NO_SUCH_NAME && voicesIn(tried).length > 0);
+  if (known.length === 0) return NOT_SEEN;
+  const others = known.filter((tried) => voicesIn(tried).some((voice) => voice !== tried.name));
+  const [first] = others;
+  if (!first) return sight(true, `for ${known.length} voices`);
+  const example = `${JSON.stringify(first.confirmed)} for ${first.name}`;
+  return sight(false, `not for ${others.length} of ${known.length}: ${example}`);
 }

@@ -6,6 +6,7 @@ import {
   afterSilence,
   answers,
   appendedTexts,
+  confirmedVoices,
   equalTimes,
   errors,
   existing,
@@ -30,6 +31,8 @@ import { silence } from './speech.ts';
 export interface Question {
   readonly question: string;
   readonly assumed: string;
+  /** Where we assume it, from the repository's root. */
+  readonly file: string;
   readonly of: readonly SpeechServiceId[];
   see(evidence: Evidence, id: SpeechServiceId): Sight;
 }
@@ -38,120 +41,216 @@ const translations = ['qwenTranslation', 'volcengineAst'] as const;
 const voices = ['qwenTts', 'seedTts'] as const;
 const all = [...translations, ...voices];
 
-export const QUESTIONS: readonly Question[] = [
-  {
-    question: 'Does it say when speech begins and ends?',
-    assumed: 'yes, for each sentence',
-    of: ['qwenTranslation'],
-    see: speechEdges,
-  },
-  {
-    question: 'How late is `speech_started`?',
-    assumed: `up to ${NOTICES_WITHIN_MS / 1000} s`,
-    of: ['qwenTranslation'],
-    see: (evidence) => lateness(evidence, 'startMs', NOTICES_WITHIN_MS, 'speech_started'),
-  },
-  {
-    question: `How late is \`speech_stopped\`? (We ask for ${ASKED_SILENCE_MS / 1000} s of silence.)`,
-    assumed: 'up to 1.8 s',
-    of: ['qwenTranslation'],
-    see: (evidence) => lateness(evidence, 'endMs', ASKED_SILENCE_MS + 1000, 'speech_stopped'),
-  },
-  {
-    question: 'Is `usage` the running total of the connection?',
-    assumed: 'yes',
-    of: ['qwenTranslation'],
-    see: runningTotal,
-  },
-  {
-    question: 'Can we read the tokens that are charged in `usage`?',
-    assumed: 'yes',
-    of: ['qwenTranslation'],
-    see: readableUsage,
-  },
-  {
-    question: 'Do growing texts come as `.delta` or as `.text`?',
-    assumed: '.delta',
-    of: ['qwenTranslation'],
-    see: growingTexts,
-  },
-  {
-    question: 'Do the pieces of a growing text add up to the sentence?',
-    assumed: 'yes',
-    of: ['volcengineAst'],
-    see: appendedTexts,
-  },
-  {
-    question: 'How late is the first text, from the first sound of a sentence?',
-    assumed: 'up to 3 s',
-    of: translations,
-    see: (evidence) => lateness(evidence, 'startMs', 3000, 'translation_partial', 'translation_final'),
-  },
-  {
-    question: 'How late is the first sound?',
-    assumed: 'up to 5 s',
-    of: translations,
-    see: (evidence) => lateness(evidence, 'startMs', 5000, 'audio'),
-  },
-  { question: 'How late is the first sound, from the text?', assumed: 'up to 1 s', of: voices, see: firstSound },
-  { question: "Does a sentence's sound come bit by bit, or in a lump?", assumed: 'bit by bit', of: all, see: lumps },
-  {
-    question: 'What happens in a minute of silence?',
-    assumed: 'nothing',
-    of: translations,
-    see: (evidence) => inSilence(evidence, 0, 60_000),
-  },
-  {
-    question: 'What happens in the second minute of silence?',
-    assumed: 'nothing',
-    of: translations,
-    see: (evidence) => inSilence(evidence, 60_000, silence.endMs - silence.startMs),
-  },
-  { question: 'Does it translate what is said after that?', assumed: 'yes', of: translations, see: afterSilence },
-  {
-    question: 'What happens at `session.finish`?',
-    assumed: `it answers within ${FINISHES_WITHIN_MS / 1000} s, we close`,
-    of: ['qwenTranslation'],
-    see: (evidence) => finish(evidence, false),
-  },
-  {
-    question: 'What happens when we finish the session?',
-    assumed: `it answers within ${FINISHES_WITHIN_MS / 1000} s, and closes`,
-    of: ['volcengineAst'],
-    see: (evidence) => finish(evidence, true),
-  },
-  {
-    question: 'Does each of our models exist?',
-    assumed: 'yes',
-    of: ['qwenTranslation', 'qwenTts'],
-    see: (evidence) => existing(evidence, 'model'),
-  },
-  {
-    question: 'Does each of our voices exist?',
-    assumed: 'yes',
-    of: ['qwenTranslation', 'qwenTts', 'seedTts'],
-    see: (evidence) => existing(evidence, 'voice'),
-  },
-  {
-    question: 'Does `session.updated` name the turn detection?',
-    assumed: 'yes',
-    of: ['qwenTranslation'],
-    see: turnDetection,
-  },
-  {
-    question: 'Does `previous_item_id` name the source of a translation?',
-    assumed: 'yes',
-    of: ['qwenTranslation'],
-    see: linkedSources,
-  },
-  {
-    question: 'Do a sentence and its translation carry equal times?',
-    assumed: 'yes',
-    of: ['volcengineAst'],
-    see: equalTimes,
-  },
-  { question: 'Does it hear the first 0.3 s?', assumed: 'yes', of: translations, see: firstWord },
-  { question: 'Does it answer each sentence with words?', assumed: 'yes', of: translations, see: answers },
-  { question: 'Does it report errors?', assumed: 'none', of: all, see: errors },
-  { question: 'Does it send events that our stand-in does not?', assumed: 'none', of: all, see: newEvents },
-];
+const HEARING = 'desktop/ui/session/hearing';
+const SENTENCES = 'desktop/ui/session/sentences';
+const EVENTS = 'desktop/ui/session/provider-events';
+const RECOVERY = 'desktop/ui/session/connection/connection-recovery.ts';
+const USAGE = 'desktop/src/membership/platform-route/usage.ts';
+const CONFIGS = 'desktop/src/shared/providers/provider-configs.ts';
+const OUR_PACE = 'stand-ins/speech/answering';
+
+const VOICE_LISTS = {
+  qwenTranslation: 'desktop/src/providers/catalog/qwen38-voices.ts',
+  qwenTts: CONFIGS,
+  seedTts: 'desktop/src/shared/providers/provider-languages.ts',
+} as const;
+
+/** By what it means for the sales when a service answers otherwise, the worst first. */
+export const QUESTIONS = {
+  'stops every sale': [
+    {
+      question: 'Does it confirm `server_vad`?',
+      assumed: 'yes',
+      file: `${EVENTS}/session-update.ts`,
+      of: ['qwenTranslation'],
+      see: turnDetection,
+    },
+    {
+      question: 'Can the platform route read the tokens that are charged in `usage`?',
+      assumed: 'yes',
+      file: USAGE,
+      of: ['qwenTranslation'],
+      see: readableUsage,
+    },
+  ],
+  'costs something': [
+    {
+      question: 'Does it answer each sentence with words?',
+      assumed: 'yes',
+      file: `${HEARING}/untranslated-sentences.ts`,
+      of: translations,
+      see: answers,
+    },
+    {
+      question: 'Does it translate what is said after two minutes of silence?',
+      assumed: 'yes',
+      file: `${HEARING}/assumptions.ts`,
+      of: translations,
+      see: afterSilence,
+    },
+    {
+      question: 'Does it report errors?',
+      assumed: 'none',
+      file: `${EVENTS}/provider-error.ts`,
+      of: all,
+      see: errors,
+    },
+    ...(Object.entries(VOICE_LISTS) as [SpeechServiceId, string][]).map(([id, file]): Question => ({
+      question: 'Does each of our voices exist?',
+      assumed: 'yes',
+      file,
+      of: [id],
+      see: (evidence) => existing(evidence, 'voice'),
+    })),
+    {
+      question: 'Does `session.updated` name only the voice that we ask for?',
+      assumed: 'yes',
+      file: 'desktop/src/providers/qwen/qwen-protocol.ts',
+      of: ['qwenTranslation'],
+      see: confirmedVoices,
+    },
+    {
+      question: 'Does each of our models exist?',
+      assumed: 'yes',
+      file: CONFIGS,
+      of: ['qwenTts'],
+      see: (evidence) => existing(evidence, 'model'),
+    },
+    {
+      question: 'Is `usage` the running total of the connection?',
+      assumed: 'yes',
+      file: USAGE,
+      of: ['qwenTranslation'],
+      see: runningTotal,
+    },
+    {
+      question: 'Does it hear the first 0.3 s?',
+      assumed: 'yes',
+      file: 'desktop/ui/session/connection/audio-upload.ts',
+      of: translations,
+      see: firstWord,
+    },
+    {
+      question: 'Does it say when speech begins and ends?',
+      assumed: 'yes, for each sentence',
+      file: `${HEARING}/speech-timeline.ts`,
+      of: ['qwenTranslation'],
+      see: speechEdges,
+    },
+    {
+      question: 'How late is `speech_started`?',
+      assumed: `up to ${NOTICES_WITHIN_MS / 1000} s`,
+      file: `${HEARING}/assumptions.ts`,
+      of: ['qwenTranslation'],
+      see: (evidence) => lateness(evidence, 'startMs', NOTICES_WITHIN_MS, 'speech_started'),
+    },
+    {
+      question: `How late is \`speech_stopped\`? (We ask for ${ASKED_SILENCE_MS / 1000} s of silence.)`,
+      assumed: 'up to 1.8 s',
+      file: `${HEARING}/speech-timeline.ts`,
+      of: ['qwenTranslation'],
+      see: (evidence) => lateness(evidence, 'endMs', ASKED_SILENCE_MS + 1000, 'speech_stopped'),
+    },
+    {
+      question: 'How late is the first text, from the first sound of a sentence?',
+      assumed: 'up to 3 s',
+      file: `${OUR_PACE}/interpreter.ts`,
+      of: translations,
+      see: (evidence) => lateness(evidence, 'startMs', 3000, 'translation_partial', 'translation_final'),
+    },
+    {
+      question: 'How late is the first sound?',
+      assumed: 'up to 5 s',
+      file: `${OUR_PACE}/interpreter.ts`,
+      of: translations,
+      see: (evidence) => lateness(evidence, 'startMs', 5000, 'audio'),
+    },
+    {
+      question: 'How late is the first sound, from the text?',
+      assumed: 'up to 1 s',
+      file: `${OUR_PACE}/voice.ts`,
+      of: voices,
+      see: firstSound,
+    },
+    {
+      question: 'What happens in a minute of silence?',
+      assumed: 'nothing that we use',
+      file: RECOVERY,
+      of: translations,
+      see: (evidence) => inSilence(evidence, 0, 60_000),
+    },
+    {
+      question: 'What happens in the second minute of silence?',
+      assumed: 'nothing that we use',
+      file: RECOVERY,
+      of: translations,
+      see: (evidence) => inSilence(evidence, 60_000, silence.endMs - silence.startMs),
+    },
+    {
+      question: 'What happens at `session.finish`?',
+      assumed: `it answers within ${FINISHES_WITHIN_MS / 1000} s, we close`,
+      file: `${HEARING}/assumptions.ts`,
+      of: ['qwenTranslation'],
+      see: (evidence) => finish(evidence, false),
+    },
+    {
+      question: 'What happens when we finish the session?',
+      assumed: `it answers within ${FINISHES_WITHIN_MS / 1000} s, and closes`,
+      file: `${HEARING}/assumptions.ts`,
+      of: ['volcengineAst'],
+      see: (evidence) => finish(evidence, true),
+    },
+    {
+      question: 'Does `previous_item_id` name the source of a translation?',
+      assumed: 'yes',
+      file: `${SENTENCES}/pairing/source-translation-relation-map.ts`,
+      of: ['qwenTranslation'],
+      see: linkedSources,
+    },
+    {
+      question: 'Do the pieces of a growing text add up to the sentence?',
+      assumed: 'yes',
+      file: `${EVENTS}/volcengine-event-parser.ts`,
+      of: ['volcengineAst'],
+      see: appendedTexts,
+    },
+    {
+      // It may have come in place of one that we wait for.
+      question: 'Does it send events that our stand-in does not?',
+      assumed: 'none',
+      file: 'stand-ins/speech',
+      of: all,
+      see: newEvents,
+    },
+  ],
+  harmless: [
+    {
+      question: 'Do a sentence and its translation carry equal times?',
+      assumed: 'yes',
+      file: `${SENTENCES}/volcengine/timed-finals.ts`,
+      of: ['volcengineAst'],
+      see: equalTimes,
+    },
+    {
+      question: 'Do growing texts come as `.delta` or as `.text`?',
+      assumed: '.delta',
+      file: 'stand-ins/speech/qwen/qwen-translation.ts',
+      of: ['qwenTranslation'],
+      see: growingTexts,
+    },
+    {
+      question: "Does a sentence's sound come bit by bit, or in a lump?",
+      assumed: 'bit by bit',
+      file: `${OUR_PACE}/voice.ts`,
+      of: all,
+      see: lumps,
+    },
+    {
+      question: 'Does each of our models exist, also the old ones?',
+      assumed: 'yes',
+      file: 'desktop/src/providers/qwen/qwen38-migration.ts',
+      of: ['qwenTranslation'],
+      see: (evidence) => existing(evidence, 'model'),
+    },
+  ],
+} satisfies Record<string, readonly Question[]>;

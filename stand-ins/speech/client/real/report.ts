@@ -4,38 +4,46 @@ import { createNotes, seconds } from '../notes.ts';
 import { speechServices, type SpeechServiceId } from '../services.ts';
 import { describeEnding, type Conversation } from './conversation.ts';
 import type { Evidence } from './observations.ts';
-import { QUESTIONS } from './questions.ts';
+import { QUESTIONS, type Question } from './questions.ts';
 
+const different = (cost: string) => `DIFFERENT: ${cost}`;
 /** In the order in which they are worth reading. */
-const VERDICTS = ['DIFFERENT', 'not seen', 'as assumed'] as const;
-type Verdict = (typeof VERDICTS)[number];
+const VERDICTS = [...Object.keys(QUESTIONS).map(different), 'not seen', 'as assumed'];
 
-const verdictOf = (asAssumed: boolean | null): Verdict =>
-  asAssumed === null ? 'not seen' : asAssumed ? 'as assumed' : 'DIFFERENT';
-
-export interface Answer {
-  readonly verdict: Verdict;
-  readonly question: string;
-  readonly assumed: string;
+export interface Answer extends Pick<Question, 'question' | 'assumed' | 'file'> {
+  readonly verdict: string;
+  readonly service: string;
   readonly seen: string;
 }
 
 export function answersOf(id: SpeechServiceId, evidence: Evidence): readonly Answer[] {
-  const answers = QUESTIONS.filter(({ of }) => of.includes(id)).map(({ question, assumed, see }) => {
+  const answer = (cost: string, { question, assumed, file, see }: Question): Answer => {
     const { asAssumed, seen } = see(evidence, id);
-    return { verdict: verdictOf(asAssumed), question, assumed, seen };
-  });
-  return VERDICTS.flatMap((wanted) => answers.filter(({ verdict }) => verdict === wanted));
+    const verdict = asAssumed === null ? 'not seen' : asAssumed ? 'as assumed' : different(cost);
+    return { verdict, service: speechServices[id].title, question, assumed, file, seen };
+  };
+  return Object.entries<readonly Question[]>(QUESTIONS).flatMap(([cost, questions]) =>
+    questions.filter(({ of }) => of.includes(id)).map((question) => answer(cost, question)),
+  );
+}
+
+export function summaryOf(answers: readonly Answer[], id: SpeechServiceId): string {
+  const verdicts = answers.filter(({ service }) => service === speechServices[id].title).map(({ verdict }) => verdict);
+  const count = (wanted: string) => verdicts.filter((verdict) => verdict.startsWith(wanted)).length;
+  return ['DIFFERENT', 'as assumed', 'not seen'].map((wanted) => `${count(wanted)} ${wanted}`).join(', ');
 }
 
 export function answerLines(answers: readonly Answer[]): readonly string[] {
-  const header = { verdict: '', question: '', assumed: 'we assume', seen: 'seen' };
-  const rows = [header, ...answers];
-  const columns = (['verdict', 'question', 'assumed'] as const).map((name) => {
+  const header = { verdict: '', service: '', question: '', assumed: 'we assume', file: '', seen: 'seen' };
+  const rows = [header, ...VERDICTS.flatMap((wanted) => answers.filter(({ verdict }) => verdict === wanted))];
+  const columns = (['verdict', 'service', 'question', 'assumed'] as const).map((name) => {
     const width = Math.max(...rows.map((row) => row[name].length));
     return rows.map((row) => row[name].padEnd(width));
   });
-  return rows.map(({ seen }, row) => [...columns.map((column) => column[row]), seen].join('  ').trimEnd());
+  return rows.flatMap(({ verdict, file, seen }, row) => [
+    [...columns.map((column) => column[row]), seen].join('  ').trimEnd(),
+    ...(verdict.startsWith('DIFFERENT') ? [`    We assume it in ${file}`] : []),
+  ]);
 }
 
 interface Entry {

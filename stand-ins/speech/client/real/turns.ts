@@ -1,0 +1,25 @@
+// Spreads the connections to one provider over time.
+import { once } from 'node:events';
+import { waitAtMost } from '../../../../desktop/src/shared/async.ts';
+import { steadyNow } from '../../../../desktop/src/shared/timers.ts';
+import type { ClientOptions } from '../client.ts';
+
+/** Qwen lets in ten. The others are for a sale that begins right after the talk. */
+const CONNECTIONS_A_MINUTE = 7;
+/** The service counts when they arrive, and some take longer than others. */
+const MINUTE_MS = 62_000;
+
+/** Resolves when the next connection may begin; with false when the time for the whole talk is up. */
+export type TakeTurn = () => Promise<boolean>;
+
+export function createTurns({ now = steadyNow, timers, signal }: ClientOptions & { signal: AbortSignal }): TakeTurn {
+  const turns: number[] = [];
+  const timeIsUp = once(signal, 'abort');
+  return async () => {
+    const nowMs = now();
+    const atMs = Math.max(nowMs, (turns.at(-CONNECTIONS_A_MINUTE) ?? -Infinity) + MINUTE_MS);
+    turns.push(atMs);
+    await waitAtMost(timeIsUp, atMs - nowMs, timers);
+    return !signal.aborted;
+  };
+}

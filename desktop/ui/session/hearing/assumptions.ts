@@ -11,7 +11,8 @@ export const UPSTREAM_STALL_TIMEOUT_MS = 12_000;
 
 /**
  * It answers any speech within this time: a busy one comes up to 20 seconds late. Too short: that one is replaced for
- * nothing, also where the seller hardly speaks. Too long: a single sentence waits for that time when it hangs.
+ * nothing, also where the seller hardly speaks. Too long: a single sentence waits for that time when it hangs, and from
+ * 40 seconds on, the first words are lost that it only writes down.
  */
 export const ANSWERS_WITHIN_MS = 30_000;
 

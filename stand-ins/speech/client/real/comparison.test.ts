@@ -250,6 +250,18 @@ const cases: readonly Case[] = [
     ],
   ],
   [
+    'a Qwen whose translations come in events that we do not know',
+    'qwen',
+    { alter: altered((event) => [{ ...event, type: String(event.type).replace('.audio', '.output_audio') }]) },
+    [[/find a translation/, 'DIFFERENT: stops every sale', /^no$/]],
+  ],
+  [
+    'a Qwen that refuses what we say',
+    'qwen',
+    { faults: [neutral, { kind: 'close', code: 1007, reason: 'Invalid audio', afterMs: 500 }] },
+    [[/find a translation/, 'DIFFERENT: stops every sale', /^no$/]],
+  ],
+  [
     'a Qwen that closes the connection because of a voice',
     'qwen',
     { alter: closingUpon('not exist', () => []), lacks },

@@ -170,6 +170,13 @@ export function firstWord({ real }: Evidence): Sight {
   return sight(heard.startsWith('欢迎'), heard);
 }
 
+/** Also "no" when it breaks off as soon as it hears us. */
+export function anyAnswer({ real }: Evidence): Sight {
+  if (!real.heard.some(isReady)) return NOT_SEEN;
+  const isFound = translationsIn(real).some((event) => !isEmptyTranslationFinal(event));
+  return sight(isFound, isFound ? 'yes' : 'no');
+}
+
 export function answers({ real }: Evidence): Sight {
   const all = translationsIn(real);
   const empty = all.filter(isEmptyTranslationFinal).length;

@@ -5,6 +5,7 @@ import type { SpeechServiceId } from '../services.ts';
 import {
   afterSilence,
   answers,
+  anyAnswer,
   appendedTexts,
   confirmedVoices,
   equalTimes,
@@ -49,11 +50,20 @@ const USAGE = 'desktop/src/membership/platform-route/usage.ts';
 const CONFIGS = 'desktop/src/shared/providers/provider-configs.ts';
 const OUR_PACE = 'stand-ins/speech/answering';
 
+const PARSERS = {
+  qwenTranslation: `${EVENTS}/qwen-event-parser.ts`,
+  volcengineAst: `${EVENTS}/volcengine-event-parser.ts`,
+} as const;
+
 const VOICE_LISTS = {
   qwenTranslation: 'desktop/src/providers/catalog/qwen38-voices.ts',
   qwenTts: CONFIGS,
   seedTts: 'desktop/src/shared/providers/provider-languages.ts',
 } as const;
+
+/** One question to several services, about which we assume something in a file for each. */
+const each = (files: Partial<Record<SpeechServiceId, string>>, question: Omit<Question, 'file' | 'of'>) =>
+  Object.entries(files).map(([id, file]): Question => ({ ...question, file, of: [id as SpeechServiceId] }));
 
 /** By what it means for the sales when a service answers otherwise, the worst first. */
 export const QUESTIONS = {
@@ -65,6 +75,9 @@ export const QUESTIONS = {
       of: ['qwenTranslation'],
       see: turnDetection,
     },
+    ...each(PARSERS, { question: 'Do we find a translation in what it says?', assumed: 'yes', see: anyAnswer }),
+  ],
+  'stops platform sales': [
     {
       question: 'Can the platform route read the tokens that are charged in `usage`?',
       assumed: 'yes',
@@ -95,13 +108,11 @@ export const QUESTIONS = {
       of: all,
       see: errors,
     },
-    ...(Object.entries(VOICE_LISTS) as [SpeechServiceId, string][]).map(([id, file]): Question => ({
+    ...each(VOICE_LISTS, {
       question: 'Does each of our voices exist?',
       assumed: 'yes',
-      file,
-      of: [id],
       see: (evidence) => existing(evidence, 'voice'),
-    })),
+    }),
     {
       question: 'Does `session.updated` name only the voice that we ask for?',
       assumed: 'yes',

@@ -191,6 +191,7 @@ type Case = readonly [
 
 const lacks = [NO_SUCH_NAME, 'Cindy', 'Sonrisa', 'Bodega'];
 const neutral = { kind: 'slow', byMs: 0 } as const;
+const tooMany = { kind: 'refuse', status: 429 } as const;
 
 /** The first connection of a provider only knocks, and the second one is the conversation. */
 const cases: readonly Case[] = [
@@ -284,12 +285,15 @@ const cases: readonly Case[] = [
     'qwen',
     {
       faults: [
-        ...Array<Fault>(3).fill(neutral),
+        tooMany,
+        neutral,
         { kind: 'close', code: 1011, reason: 'Requests rate limit exceeded' },
-        ...Array<Fault>(6).fill({ kind: 'refuse', status: 429 }),
+        ...Array<Fault>(6).fill(tooMany),
       ],
     },
     [
+      [/second minute/, 'as assumed', /nothing/],
+      [/Qwen TTS .*first sound/, 'as assumed', /$/],
       [/Qwen translation .*voices exist/, 'as assumed', /all 47/],
       [/Qwen translation .*models exist/, 'as assumed', /all 3/],
     ],
@@ -423,7 +427,7 @@ for (const [provider, unclear] of [
 const refusals = [
   [{ keys: ['another'] }, /^Qwen refuses the key in DASHSCOPE_API_KEY, or .*: Unexpected server response: 401$/],
   [{ faults: [{ kind: 'refuse', status: 404, body: 'Model not exist.' }] }, /or what we ask for .* Model not exist\.$/],
-  [{ faults: [{ kind: 'refuse', status: 429 }] }, /^Qwen refuses the account because its quota is used up: .* 429/],
+  [{ faults: [tooMany, tooMany] }, /^Qwen refuses the account because its quota is used up: .* 429/],
   [{ faults: [{ kind: 'close', code: 1007, reason: `Bad api key ${KEY}` }] }, /^Qwen refuses the key .*\[REDACTED\]$/],
   [{ faults: [{ kind: 'hold-opening' }] }, /^Qwen lets nobody in: no answer to the dial within 15 s$/],
   [{ faults: [{ kind: 'silent' }] }, /^Qwen lets nobody in: no "session\.updated" within 15 s$/],

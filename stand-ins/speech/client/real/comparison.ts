@@ -8,9 +8,9 @@ import type { Access, ProviderAccess } from './access.ts';
 import {
   describeEnding,
   hold,
+  holdInTurn,
   isReady,
-  isRefusal,
-  wordsOf,
+  reasonOf,
   type Conversation,
   type Said,
   type Timing,
@@ -48,23 +48,18 @@ function sameForBoth() {
 async function ask(id: SpeechServiceId, access: Access, timing: Timing): Promise<Result> {
   const service: SpeechService = speechServices[id];
   const { said, script } = sameForBoth();
-  await timing.takeTurn();
   const server = await service.start({ script, timers: timing.timers });
   const [standIn, real, names] = await Promise.all([
     hold(service, { url: server.url, ca: server.certificate.cert }, said, timing),
-    hold(service, access, said, timing),
+    holdInTurn(service, access, said, timing),
     sleep(NAMES_AFTER_MS, timing.timers).then(() => tryNames(id, access, timing)),
   ]);
   await server.close();
   return { id, standIn, real, names };
 }
 
-function refusalOf(
-  { name, keyVariable, hostVariable }: ProviderAccess,
-  { heard, code, failure }: Conversation,
-): Refusal {
-  const error = heard.find(isRefusal);
-  const cause = error ? wordsOf(error) : failure || `it closed with ${code}`;
+function refusalOf({ name, keyVariable, hostVariable }: ProviderAccess, knock: Conversation): Refusal {
+  const cause = reasonOf(knock) || `it closed with ${knock.code}`;
   if (/ENOTFOUND|EAI_AGAIN/.test(cause)) {
     const itsName = hostVariable ? `, and ${hostVariable}, which is part of the host's name` : '';
     return { refusal: `${name} is not found. Check the network${itsName}: ${cause}` };
@@ -82,8 +77,7 @@ async function meet(provider: ProviderAccess, timing: Timing): Promise<readonly 
   // First without a word, so that a wrong key is refused once and not fifty times.
   const [id, access] = services[0]!;
   const nothing: Said = { speech: { ...shortSpeech, samples: new Int16Array() }, texts: [] };
-  await timing.takeTurn();
-  const knock = await hold(speechServices[id], access, nothing, timing);
+  const knock = await holdInTurn(speechServices[id], access, nothing, timing);
   if (!knock.heard.some(isReady)) return refusalOf(provider, knock);
   return Promise.all(services.map(([each, itsAccess]) => ask(each, itsAccess, timing)));
 }

@@ -1,4 +1,5 @@
 // One conversation with one side, in real time, and the record of it. Every side is told the same.
+import { accountRefusalIn } from '../../../../desktop/src/shared/providers/account-refusal.ts';
 import { sleep, steadyNow, systemTimers } from '../../../../desktop/src/shared/timers.ts';
 import type { NormalizedProviderEvent } from '../../../../desktop/ui/session/provider-events/provider-event.ts';
 import type { mandarinSpeech } from '../../../../tests/fixtures/speech/mandarin.ts';
@@ -48,6 +49,12 @@ export const isRefusal = ({ event }: Message) => /error|failed/i.test(event);
 /** An error may have no message, but a code. */
 export const wordsOf = ({ text, fields }: Message) => text || JSON.stringify(fields);
 export const isReady = ({ event }: Message) => /^session\.?(updated|started)$/i.test(event);
+
+/** Why it failed, in the service's own words, if it gave any. */
+export function reasonOf({ heard, failure }: Pick<Conversation, 'heard' | 'failure'>): string {
+  const error = heard.find(isRefusal);
+  return error ? wordsOf(error) : failure;
+}
 
 export const call = (side: Side, dialogue: Dialogue, timing: Timing, onHeard?: ClientOptions['onHeard']) =>
   converse(side.url, dialogue, {
@@ -100,4 +107,17 @@ export async function hold(service: SpeechService, side: Side, said: Said, timin
   over = true;
   const events = client.heard.flatMap(({ means, atMs }) => (means ? { ...means, atMs } : []));
   return { ...ending, ...times, isWhole, heard: client.heard, events, endedAtMs: sinceStart() };
+}
+
+/** For a real service. What it refuses as one connection too many begins once more when a minute has passed. */
+export async function holdInTurn(
+  service: SpeechService,
+  side: Side,
+  said: Said,
+  timing: Timing,
+): Promise<Conversation> {
+  await timing.takeTurn();
+  const talk = await hold(service, side, said, timing);
+  const isOneTooMany = !talk.heard.some(isReady) && accountRefusalIn(reasonOf(talk)) === 'quota';
+  return isOneTooMany && (await timing.takeTurn(true)) ? hold(service, side, said, timing) : talk;
 }

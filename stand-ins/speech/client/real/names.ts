@@ -11,7 +11,16 @@ import { NO_SUCH_NAME } from '../../server.ts';
 import type { Ending, Message } from '../client.ts';
 import { qwenVoicesDialogue } from '../dialogues.ts';
 import { speechServices, type SpeechServiceId } from '../services.ts';
-import { call, hold, isRefusal, wordsOf, type Conversation, type Side, type Timing } from './conversation.ts';
+import {
+  call,
+  holdInTurn,
+  isRefusal,
+  reasonOf,
+  wordsOf,
+  type Conversation,
+  type Side,
+  type Timing,
+} from './conversation.ts';
 import { shortSpeech } from './speech.ts';
 
 const { qwen, volcengine } = DEFAULT_PROVIDER_CONFIGS;
@@ -52,11 +61,11 @@ function judgeRefusal(reason: string, isAboutName: boolean): Judgement {
 }
 
 function judgeTalk(kind: NameKind, { heard, code, failure }: Pick<Conversation, 'heard' | keyof Ending>): Judgement {
-  const error = heard.find(isRefusal);
-  const words = error ? wordsOf(error) : failure;
+  const words = reasonOf({ heard, failure });
   const reason = words || 'it says nothing';
   if (heard.some(({ audio }) => audio?.length)) return { outcome: 'taken', reason };
-  const refused = error || /response: 4\d\d/.test(failure) || code === 1007 || code === 1008 || code >= 4000;
+  const refused =
+    heard.some(isRefusal) || /response: 4\d\d/.test(failure) || code === 1007 || code === 1008 || code >= 4000;
   // The address holds the model, but a voice is named only once the service has greeted us.
   const knowsName = kind === 'model' || heard.some((message) => !isRefusal(message));
   return judgeRefusal(reason, Boolean(refused && words && knowsName));
@@ -105,10 +114,7 @@ async function tryQwenVoices(side: Side, timing: Timing): Promise<readonly Tried
 export async function tryNames(id: SpeechServiceId, side: Side, timing: Timing): Promise<readonly TriedName[]> {
   async function trySpeaking(kind: NameKind, name: string): Promise<TriedName> {
     const said = { speech: shortSpeech, texts: ['Hello.'], [kind]: name };
-    let judgement = NOT_ASKED;
-    while (judgement.outcome === 'unasked' && (await timing.takeTurn()))
-      judgement = judgeTalk(kind, await hold(speechServices[id], side, said, timing));
-    return { kind, name, ...judgement };
+    return { kind, name, ...judgeTalk(kind, await holdInTurn(speechServices[id], side, said, timing)) };
   }
 
   const voices = id === 'qwenTranslation' ? tryQwenVoices(side, timing) : [];

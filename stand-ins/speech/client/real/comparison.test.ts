@@ -182,6 +182,15 @@ function keepsFirstVoice(voice: unknown, id: string): PlainRecord {
   return { voice: firstVoices.get(id) };
 }
 
+/** Answers every later "session.update" of a connection with the same refusal. */
+function refusingAllAfterOne(): StandInOptions['alter'] {
+  const refusals = new WeakMap<object, Frame>();
+  return (frame, connection) => {
+    if (String(frame).includes('not exist')) refusals.set(connection, frame);
+    return [refusals.get(connection) ?? frame];
+  };
+}
+
 type Case = readonly [
   name: string,
   provider: Provider,
@@ -261,6 +270,12 @@ const cases: readonly Case[] = [
     'qwen',
     { faults: [neutral, { kind: 'close', code: 1007, reason: 'Invalid audio', afterMs: 500 }] },
     [[/find a translation/, 'DIFFERENT: stops every sale', /^no$/]],
+  ],
+  [
+    'a Qwen that can do nothing more after a refusal',
+    'qwen',
+    { alter: refusingAllAfterOne(), lacks },
+    [[/Qwen translation .*voices exist/, 'DIFFERENT', /^it refuses Cindy, Sonrisa, Bodega \(/]],
   ],
   [
     'a Qwen that closes the connection because of a voice',

@@ -84,28 +84,23 @@ async function tryQwenVoices(side: Side, timing: Timing): Promise<readonly Tried
   const tried: TriedName[] = [];
   let unasked = NOT_ASKED;
   while (tried.length < QWEN_VOICES.length && (await timing.takeTurn())) {
-    /** On this connection. */
-    const answers: Judgement['outcome'][] = [];
+    const triedBefore = tried.length;
     let isSpent = false;
     const next = () => (isSpent ? undefined : QWEN_VOICES[tried.length]);
 
     function note(name: string, judgement: Judgement): void {
       const { outcome } = judgement;
       if (outcome === 'unasked') unasked = judgement;
-      // It may refuse any second voice. Then another connection is asked for this one first.
-      const mayRefuseAny = outcome !== 'taken' && answers.filter((answer) => answer === 'taken').length === 1;
-      isSpent = outcome === 'unasked' || mayRefuseAny;
-      if (isSpent) return;
-      answers.push(outcome);
-      tried.push({ kind: 'voice', name, ...judgement });
+      // Once it has answered, it may refuse whatever comes next. Then another connection is asked for this one first.
+      isSpent = outcome === 'unasked' || (outcome !== 'taken' && tried.length > triedBefore);
+      if (!isSpent) tried.push({ kind: 'voice', name, ...judgement });
     }
 
     const dialogue = qwenVoicesDialogue(next, (voice, answer) => note(voice, judgeAnswer(voice, answer)));
     const client = call(side, dialogue, timing);
     const ending = await client.ended;
     const unanswered = next();
-    // After a refusal, the service ends the connection because of that one.
-    if (unanswered && (answers.at(-1) ?? 'taken') === 'taken')
+    if (unanswered)
       note(unanswered, judgeTalk('voice', { heard: client.heard.filter((message) => !isRefusal(message)), ...ending }));
   }
   return [...tried, ...QWEN_VOICES.slice(tried.length).map((name) => ({ kind: 'voice', name, ...unasked }) as const)];

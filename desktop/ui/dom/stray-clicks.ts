@@ -16,8 +16,11 @@ interface Click {
 /** A page has one pointer. */
 let last: Click | null = null;
 
-const buttonKey = ({ target }: Event) =>
-  target instanceof Element ? target.closest('button')?.dataset.focusKey : undefined;
+/** Words beside a button that are pressed like it name it in `data-part-of`. */
+function buttonKey({ target }: Event): string | undefined {
+  const pressed = target instanceof Element ? target.closest<HTMLElement>('button, [data-part-of]') : null;
+  return pressed?.dataset.partOf ?? pressed?.dataset.focusKey;
+}
 
 function follows(press: MouseEvent, { event, key }: Click): boolean {
   const wayPx = Math.hypot(press.clientX - event.clientX, press.clientY - event.clientY);

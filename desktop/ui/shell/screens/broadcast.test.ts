@@ -92,8 +92,18 @@ test('a click on the words that ask for one does what the button does, and a cli
   await page.mouse.down({ clickCount: 2 });
   await page.mouse.up({ clickCount: 2 });
   assert.deepEqual(await takeCalls(), [['stop']]);
-  await show(changed(LIVE, { phase: 'stopping', session: { draining: true } }));
+  const draining = changed(LIVE, { phase: 'stopping', session: { draining: true } });
+  await show(draining);
   await page.getByText('点击立即结束').dblclick();
+  assert.deepEqual(await takeCalls(), [['stop']]);
+
+  // They appear so close to the button that a finger which taps it twice may stray to them.
+  const { x, y } = (await page.getByText('点击立即结束').boundingBox())!;
+  await show(LIVE);
+  const button = (await page.getByRole('button', { name: '结束翻译' }).boundingBox())!;
+  await page.mouse.click(button.x + button.width - 5, y + 20);
+  await show(draining);
+  await page.mouse.click(x + 5, y + 20);
   assert.deepEqual(await takeCalls(), [['stop']]);
 });
 

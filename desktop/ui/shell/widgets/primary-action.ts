@@ -64,7 +64,7 @@ export function createPrimaryAction(onAction: (action: 'start' | 'stop') => void
   // The stop button takes over the focus of the start button.
   const button = withoutRepeatedClick(withFocusKey(shellButton(null, null, 'primary-action'), 'primary-action'));
   const label = shellElement('span', 'tf-primary-label');
-  const hint = shellElement('span', 'tf-primary-hint');
+  const hint = setAttributes(shellElement('span', 'tf-primary-hint'), { 'data-part-of': 'primary-action' });
   // The hint says "click to cancel", so many click it instead. Without a text, it is hidden.
   for (const target of [button, hint])
     target.addEventListener('click', (event) => {

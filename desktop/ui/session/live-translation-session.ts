@@ -78,7 +78,7 @@ export class LiveTranslationSession implements RunningSession {
   get translationRecoveryState(): ConnectionFacts {
     const { hearing, microphone, recovery, upload } = this.#parts;
     return {
-      reconnecting: recovery.isOutage,
+      reconnecting: this.#isOutage,
       attempt: recovery.attempt,
       unsentMs: upload.unsentMs,
       heardLateMs: hearing.delay.heardLateMs,
@@ -97,9 +97,8 @@ export class LiveTranslationSession implements RunningSession {
   }
 
   get hasLostSpeech(): boolean {
-    const { recovery, upload } = this.#parts;
     // In the next outage, nobody would hear what is said again.
-    return upload.hasLostSpeech && !recovery.isOutage;
+    return this.#parts.upload.hasLostSpeech && !this.#isOutage;
   }
 
   get audienceQueuedMs(): number | null {
@@ -108,5 +107,10 @@ export class LiveTranslationSession implements RunningSession {
     // With little to play, the audience would seem to have caught up. A seller who speaks on and on is still told to pause.
     const isUnsure = hearing.delay.catchesUp || (queuedMs ?? 0) < SLOW_DOWN_FROM_MS;
     return hearing.delay.isLate && isUnsure ? null : queuedMs;
+  }
+
+  get #isOutage(): boolean {
+    const { hearing, recovery } = this.#parts;
+    return recovery.isOutage || hearing.hangs;
   }
 }

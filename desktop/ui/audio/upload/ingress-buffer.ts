@@ -25,7 +25,7 @@ export interface IngressBufferSnapshot {
 
 export class IngressAudioBuffer {
   readonly #pending = new AudioQueue((entry) => (this.#lostSpeech = this.#louderVoice(entry, this.#lostSpeech)));
-  readonly #unconfirmed = new AudioQueue((entry) => (this.#unanswered = this.#louderVoice(entry, this.#unanswered)));
+  readonly #unconfirmed = new AudioQueue((entry) => (this.#pushedOut = this.#louderVoice(entry, this.#pushedOut)));
   /** Tells speech from pauses where something has to be left out. */
   readonly #levels: SoundLevels;
   readonly #pauses: Pauses;
@@ -33,8 +33,8 @@ export class IngressAudioBuffer {
   #capturedMs = 0;
   #sentMs = 0;
   #lostSpeech: Entry | null = null;
-  /** The loudest speech that was pushed out before the present connection has answered it, which may still happen. */
-  #unanswered: Entry | null = null;
+  /** The loudest speech that the present connection has got and that is not kept any more. Its translation may still come. */
+  #pushedOut: Entry | null = null;
 
   constructor(levels: SoundLevels, pauses: Pauses) {
     this.#levels = levels;
@@ -91,7 +91,7 @@ export class IngressAudioBuffer {
     if (generation === this.#generation) return;
     this.#generation = generation;
     this.#sentMs = 0;
-    this.#unanswered = null;
+    this.#pushedOut = null;
     const entries = this.#unconfirmed.takeAll();
     const overlapStart = Math.max(0, entries.length - HANDOFF_OVERLAP_CHUNKS);
     const [speech] = this.#levels.missedIn(entries);
@@ -100,20 +100,22 @@ export class IngressAudioBuffer {
     shortenPauses(this.#pending, this.#levels, this.#pauses.longestMs);
   }
 
-  /**
-   * Audio that this connection never confirmed is sent first on the next one. What is no longer kept of it is lost when the
-   * provider `hangs`. A sound one has found nothing to translate in it.
-   */
-  disconnect(hangs = false): void {
+  /** Audio that this connection never confirmed is sent first on the next one. */
+  disconnect(): void {
     this.#generation = 0;
-    if (hangs) this.#lostSpeech = this.#louderVoice(this.#unanswered, this.#lostSpeech);
-    this.#unanswered = null;
+    this.#pushedOut = null;
     this.#sendAgain(this.#unconfirmed.takeAll());
   }
 
   /** The present connection translates what it got, in order. */
-  noteAnswer(): void {
-    this.#unanswered = null;
+  noteTranslated(): void {
+    this.#pushedOut = null;
+  }
+
+  /** The provider hangs, so what it got and is not kept any more is lost. A sound one has found nothing to translate in it. */
+  losePushedOut(): void {
+    this.#lostSpeech = this.#louderVoice(this.#pushedOut, this.#lostSpeech);
+    this.#pushedOut = null;
   }
 
   /** Lets go of what the present connection got before `untilMs`. Returns the last of it. */
@@ -138,13 +140,11 @@ export class IngressAudioBuffer {
     return bytes;
   }
 
-  /** The loudest that was said of what no connection will get any more. */
-  get lostSpeech(): Entry | null {
-    return this.#lostSpeech;
-  }
-
-  forgetLostSpeech(): void {
+  /** The loudest that was said of what was lost since the last call: no connection will get it any more. */
+  takeLostSpeech(): Entry | null {
+    const lost = this.#lostSpeech;
     this.#lostSpeech = null;
+    return lost;
   }
 
   snapshot(): IngressBufferSnapshot {

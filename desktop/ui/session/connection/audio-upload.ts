@@ -121,7 +121,8 @@ export class AudioUpload {
 
   disconnect(): void {
     const { hearing, kept } = this.#parts;
-    kept.buffer.disconnect(hearing.hangs);
+    if (hearing.hangs) kept.buffer.losePushedOut();
+    kept.buffer.disconnect();
     this.#recordAudioBufferDrops();
   }
 

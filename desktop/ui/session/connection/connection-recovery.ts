@@ -66,9 +66,9 @@ export class ConnectionRecovery {
 
   /** The seller has to know of it. */
   get isOutage(): boolean {
-    const { ctx, hearing, link } = this.#parts;
+    const { ctx, link } = this.#parts;
     const isUnnoticed = this.#isRenewal && ctx.now() - this.#renewedAtMs < UNNOTICED_MS;
-    return hearing.hangs || (link.reconnecting && !isUnnoticed);
+    return link.reconnecting && !isUnnoticed;
   }
 
   get paused(): boolean {

@@ -120,7 +120,8 @@ for (const [provider, hangs, answersLate, isLost] of [
     kept.acknowledge(1, 1000);
     hear(1300);
     if (answersLate) kept.acknowledge(1);
-    kept.buffer.disconnect(hangs);
+    if (hangs) kept.buffer.losePushedOut();
+    kept.buffer.disconnect();
     assert.equal(kept.takeLostSpeech(), isLost);
     assert.equal(kept.takeLostSpeech(), false, 'it is told twice');
   });

@@ -20,6 +20,7 @@ export class KeptSpeech {
   readonly #rhythm = new SpeechRhythm();
   /** The last chunk that was let go of belonged to a sentence. */
   #afterSentence = false;
+  #doubtfulLoss: Entry | null = null;
 
   constructor(sentencePauseMs: number) {
     this.buffer = new IngressAudioBuffer(this.#levels, {
@@ -116,7 +117,7 @@ export class KeptSpeech {
   acknowledge(generation: number, untilMs = Infinity): boolean {
     if (generation === 0 || generation !== this.buffer.generation) return false;
     this.#levels.learnVoice(this.buffer.unconfirmed.filter(({ sentAtMs }) => sentAtMs < untilMs));
-    this.buffer.noteAnswer();
+    this.buffer.noteTranslated();
     this.#release(untilMs);
     return true;
   }
@@ -161,13 +162,17 @@ export class KeptSpeech {
     };
   }
 
-  /** Whether the seller has lost words since the last call. */
+  /** Whether the seller has lost words since the last call, as far as that is clear by now. */
   takeLostSpeech(): boolean {
-    const { lostSpeech } = this.buffer;
-    // A provider has heard it and said nothing. It may be a song, which only his first translated sentence will tell.
-    if (!lostSpeech || (lostSpeech.sentAtMs > 0 && !this.knowsVoice)) return false;
-    this.buffer.forgetLostSpeech();
-    return !this.knowsVoice || this.#levels.isSoftVoice(lostSpeech);
+    const lost = this.buffer.takeLostSpeech() ?? this.#doubtfulLoss;
+    this.#doubtfulLoss = null;
+    if (!lost) return false;
+    const wasSent = lost.sentAtMs > 0;
+    if (!wasSent) return true;
+    // A provider has got it and not answered, so it may be a song. How loud the seller is, his first sentence tells.
+    if (this.knowsVoice) return this.#levels.isSoftVoice(lost);
+    if (!this.isOpeningMusic) this.#doubtfulLoss = lost;
+    return false;
   }
 
   get #all(): Entry[] {

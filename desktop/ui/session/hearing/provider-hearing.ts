@@ -238,7 +238,10 @@ export class ProviderHearing {
     if (lineMoves && kept.buffer.pending.length > 0) this.#stall.postpone(ctx.now());
     sentMarks.push(transmittedMs);
     // A new connection would not get what is no longer kept.
-    if (!kept.holdsVoice) this.#stall.answered();
+    if (!kept.holdsVoice) {
+      this.#stall.answered();
+      this.#forgetHang();
+    }
     if (link.usable) this.#checkConnection();
     this.#forgetSilence();
   }
@@ -251,7 +254,8 @@ export class ProviderHearing {
     this.#finishAnswerMs = BUSY_FINISHES_WITHIN_MS;
     this.#stall.noteHang();
     // A busy one may also be slow to end a session in which it has heard only a song.
-    this.#hangs ||= this.#parts.kept.holdsSeller;
+    const { holdsSeller, isOpeningMusic } = this.#parts.kept;
+    this.#hangs ||= holdsSeller && !isOpeningMusic;
     this.#reconnect();
   }
 
@@ -279,10 +283,8 @@ export class ProviderHearing {
       // sentence.
       const isRest = this.#stall.isSpeaking && event.kind !== 'session_finished';
       if (this.#awaitsSignOfLife && event.kind !== 'ignored' && !isRest) {
-        this.#renew(reachedMs);
-        // Not before: the old connection goes with all that the provider has left unanswered.
-        this.#hangs = false;
-        return;
+        this.#forgetHang();
+        return this.#renew(reachedMs);
       }
       if (reachedMs !== undefined) this.#noteReached(reachedMs);
       const leavesOut = !this.#decision && this.#untranslated.take(event);
@@ -360,6 +362,12 @@ export class ProviderHearing {
       this.#stall.noteStall();
       this.#askForSignOfLife();
     });
+  }
+
+  /** The provider answers the question, or has nothing left to answer: whoever waits for that would wait for ever. */
+  #forgetHang(): void {
+    if (this.#hangs) this.#parts.kept.buffer.losePushedOut();
+    this.#hangs = false;
   }
 
   #renewUntranslating(): void {

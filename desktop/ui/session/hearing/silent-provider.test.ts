@@ -66,6 +66,23 @@ for (const settings of [QWEN, VOLCENGINE])
     await rig.stop();
   });
 
+test('an outage that begins with a hang is over when the line is back, although the seller waits and says nothing', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const { provider, session } = rig;
+  await rig.say();
+  provider.socket.spoilt = () => {};
+  await rig.say(10);
+  provider.down.translation = true;
+  while (provider.socket.isOpen) await rig.say();
+  await rig.wait(150_000);
+  assert.equal(session.translationRecoveryState.reconnecting, true);
+  provider.down.translation = false;
+  await rig.wait(35_000);
+  assert.equal(session.translationRecoveryState.reconnecting, false);
+  assert.equal(session.hasLostSpeech, true);
+  await rig.stop();
+});
+
 for (const [road, settings] of Object.entries(ROADS))
   test(`${road}: music before the first sentence or in a pause of five minutes ends no connection, and little of it is sent again after a drop`, async () => {
     const rig = await new SessionRig(settings).start();

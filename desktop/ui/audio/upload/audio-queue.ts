@@ -22,6 +22,7 @@ export interface Entry extends SentAudio {
   replay: boolean;
   /** A connection that was sound has found no speech in it. */
   passedOver: boolean;
+  /** Negative until it is sent. */
   sentAtMs: number;
 }
 

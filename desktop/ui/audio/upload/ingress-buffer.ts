@@ -78,7 +78,7 @@ export class IngressAudioBuffer {
       capturedAtMs,
       replay: false,
       passedOver: false,
-      sentAtMs: 0,
+      sentAtMs: -1,
     });
     this.#capturedMs += pcm.byteLength / MICROPHONE_BYTES_PER_MS;
   }

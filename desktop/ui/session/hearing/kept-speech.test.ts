@@ -125,3 +125,14 @@ for (const [provider, hangs, answersLate, isLost] of [
     assert.equal(kept.takeLostSpeech(), isLost);
     assert.equal(kept.takeLostSpeech(), false, 'it is told twice');
   });
+
+test('an opening song that is pushed out after its connection is no lost speech, once it is known how loud the seller is', () => {
+  const { ingress, kept, say } = upload('volcengine');
+  for (let chunk = 0; chunk < 1200; chunk++) say(500, on(1), false, 'speech');
+  kept.buffer.disconnect();
+  for (let chunk = 0; chunk < 10; chunk++) say(4000, reconnecting, false, 'speech');
+  ingress.flush(on(2));
+  assert.equal(kept.takeLostSpeech(), false, 'nobody knows yet');
+  kept.acknowledge(2);
+  assert.equal(kept.takeLostSpeech(), false);
+});

@@ -167,10 +167,10 @@ export class KeptSpeech {
     const lost = this.buffer.takeLostSpeech() ?? this.#doubtfulLoss;
     this.#doubtfulLoss = null;
     if (!lost) return false;
-    const wasSent = lost.sentAtMs > 0;
+    const wasSent = lost.sentAtMs >= 0;
     if (!wasSent) return true;
     // A provider has got it and not answered, so it may be a song. How loud the seller is, his first sentence tells.
-    if (this.knowsVoice) return this.#levels.isSoftVoice(lost);
+    if (this.knowsVoice) return this.#levels.isLoudVoice(lost);
     if (!this.isOpeningMusic) this.#doubtfulLoss = lost;
     return false;
   }

@@ -76,7 +76,9 @@ function layoutOfCaption(line: HTMLElement) {
   range.setStart(node, node.data.lastIndexOf(' ') + 1);
   range.setEnd(node, node.length);
   const { x, y, width, height, right } = Array.from(range.getClientRects()).at(-1)!;
-  return { text: node.data, lastWord: { x, y, width, height }, after: { x: right + 4, y, width: 20, height } };
+  // Letters of the line above may reach into this one.
+  const after = { x: right + 4, y: y + height / 3, width: 20, height: height / 2 };
+  return { text: node.data, lastWord: { x, y, width, height }, after };
 }
 
 async function sharesOfLight(

@@ -213,7 +213,7 @@ test('a provider that stays silent under long speech is replaced', async () => {
   // Before the first sentence a sound without any pause passes for music.
   await rig.say();
   rig.provider.silent = true;
-  await rig.speak(16_000);
+  await rig.speak(20_000);
   rig.provider.silent = false;
   assert.equal(rig.recorded('provider.upstream_stalled').length, 1);
   await rig.stop();
@@ -254,7 +254,7 @@ test('a voice that goes on after ten seconds is heard to its end, and not repeat
   await rig.wait(11_000);
   for (const frame of [...rest, { type: 'session.finished' }]) {
     socket.receive(frame);
-    await rig.wait(2000);
+    if (frame.type === 'response.audio.delta') await rig.wait(2000);
   }
   rig.provider.silent = false;
   await rig.say();
@@ -450,8 +450,9 @@ for (const road of [QWEN, VOLCENGINE]) {
 test('a seller who speaks on and on is still told how far the audience is behind', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.speak(1000);
-  const [created, text, , packet] = qwenFrames({ sentence: 1, start: 0, end: 0 }, true).slice(3);
-  rig.provider.socket.receive(created);
+  const answer = qwenFrames({ sentence: 1, start: 0, end: 0 }, true).slice(3);
+  const [text, , packet] = answer.splice(4);
+  rig.provider.socket.receive(...answer);
   for (let second = 0; second < 25; second++) {
     await rig.speak(1000, { goesOn: true });
     rig.provider.socket.receive(text, ...Array.from({ length: 15 }, () => packet));

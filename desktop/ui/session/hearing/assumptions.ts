@@ -22,11 +22,8 @@ export const ANSWERS_WITHIN_MS = 30_000;
  */
 export const NOTICES_WITHIN_MS = 3000;
 
-/** It answers the request to finish within this time. Too short: `provider.upstream_stalled` comes in good sales. */
-export const FINISHES_WITHIN_MS = 3000;
-
-/** The same for a busy one. With answers five seconds late, each pause over music had become an outage. */
-export const BUSY_FINISHES_WITHIN_MS = 8000;
+/** It answers the request to finish within this time. Too short: each pause over music becomes an outage. */
+export const FINISHES_WITHIN_MS = 8000;
 
 /**
  * It hears at least so much faster than people speak, or it would never catch up after an outage. Too high: what was

@@ -3,8 +3,8 @@
 // a new connection.
 //
 // - How long a provider may be silent, and all else that we assume of it: `assumptions.ts`.
-// - It is silent on speech: `response-stall-detector.ts` notices that, and may take a song for speech. So the provider is
-//   told to finish, which only one that hangs does not answer. A sound one gets a new session, and nobody hears of it.
+// - It is silent on speech: `response-stall-detector.ts` notices that, and may take a song for speech. So `sign-of-life.ts`
+//   asks the provider, and gives up one that hangs.
 // - What is speech, and what a song: `speech-rhythm.ts` until the first sentence is translated, then how loud it is
 //   (`audio/upload/sound-levels.ts`).
 // - It writes down what is said, and does not translate it: `untranslated-sentences.ts`.
@@ -12,32 +12,23 @@
 // - Its connection dies: `kept-speech.ts` holds all that has not reached the audience, and the next one gets it. A dead
 //   line is no question for us: the host pings it (`providers/line-watch.ts`), and it ends in an ordinary close.
 import { isOneOf } from '../../../src/shared/values.ts';
-import { durationOf, type Entry } from '../../audio/upload/audio-queue.ts';
+import type { Entry } from '../../audio/upload/audio-queue.ts';
 import { AudienceDelay } from '../audience-lag.ts';
 import type { OnConnectionFault } from '../connection/fault-notices.ts';
 import type { ProviderLink } from '../connection/provider-link.ts';
 import { isAudioEvent, type NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
-import {
-  ANSWERS_WITHIN_MS,
-  BUSY_FINISHES_WITHIN_MS,
-  FINISHES_WITHIN_MS,
-  LATEST_END_MS,
-  NOTICES_WITHIN_MS,
-  PLACE_ERROR_MS,
-  UPSTREAM_STALL_TIMEOUT_MS,
-} from './assumptions.ts';
+import { ANSWERS_WITHIN_MS, LATEST_END_MS, NOTICES_WITHIN_MS, PLACE_ERROR_MS } from './assumptions.ts';
 import type { KeptSpeech } from './kept-speech.ts';
 import { RefusedSpeech } from './refused-speech.ts';
 import { RenewalPermit } from './renewal-permit.ts';
 import { ResponseStallDetector } from './response-stall-detector.ts';
+import { SignOfLife } from './sign-of-life.ts';
 import type { SpeechTimeline } from './speech-timeline.ts';
 import { UntranslatedSentences } from './untranslated-sentences.ts';
 
 export const CHECK_INTERVAL_MS = 1000;
-/** A provider may hear little faster than people speak. Any longer wait could cost what is said to one that hangs. */
-const LONGEST_HEARING_MS = 15_000;
 /** In PCM16 units. Louder music may hide the seller's voice. */
 const LOUD_MUSIC = 1000;
 /**
@@ -60,8 +51,6 @@ interface Neighbours {
 }
 
 const newConnection = () => ({
-  /** When the provider was told to finish, and had time to hear what it got before. */
-  askedAtMs: null as number | null,
   /** Some speech has been brought to its end. */
   translated: false,
   /** Where the last speech that the provider has noticed has ended; null while nobody knows. */
@@ -74,6 +63,7 @@ export class ProviderHearing {
   readonly delay: AudienceDelay;
   readonly #parts: Neighbours;
   readonly #stall = new ResponseStallDetector();
+  readonly #signOfLife: SignOfLife;
   readonly #untranslated: UntranslatedSentences;
   readonly #refused: RefusedSpeech;
   readonly #permit: RenewalPermit;
@@ -85,16 +75,15 @@ export class ProviderHearing {
    */
   #decision: Promise<void> | null = null;
   #lastMessageAtMs = -Infinity;
-  #finishAnswerMs = FINISHES_WITHIN_MS;
   #unjudgedSentAtMs = -Infinity;
   /** The provider translates a voice that our detector does not hear. */
   #missesSpeech = false;
   #hasGivenUp = false;
-  #hangs = false;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
     this.delay = new AudienceDelay(parts);
+    this.#signOfLife = new SignOfLife(parts, this.#stall);
     this.#untranslated = new UntranslatedSentences(parts);
     this.#refused = new RefusedSpeech(parts);
     const isWorthless = () => this.sinceLastMessageMs >= HIDDEN_SPEECH_WAIT_MS;
@@ -103,7 +92,7 @@ export class ProviderHearing {
 
   /** False while it is asked for a sign of life, and while it has to answer a suspect sentence before the next one. */
   get takesAudio(): boolean {
-    return !this.#awaitsSignOfLife && !this.#refused.holdsBackNext;
+    return !this.#signOfLife.isAwaited && !this.#refused.holdsBackNext;
   }
 
   /** For how long the provider has sent nothing at all. */
@@ -135,12 +124,9 @@ export class ProviderHearing {
     return kept.buffer.pending.length > 0 || ctx.now() - this.#unjudgedSentAtMs < NOTICES_WITHIN_MS;
   }
 
-  /**
-   * The provider has left the question unanswered, and everything since then: it may take one connection after another and
-   * hear nothing.
-   */
+  /** It may take one connection after another and hear nothing. */
   get hangs(): boolean {
-    return this.#hangs;
+    return this.#signOfLife.hangs;
   }
 
   /** Some speech on the present connection has been brought to its end. */
@@ -155,6 +141,7 @@ export class ProviderHearing {
 
   noteConnected(generation: number): void {
     this.#stall.connected(this.#parts.ctx.now());
+    this.#signOfLife.noteConnected();
     this.#untranslated.forget();
     this.#connection = newConnection();
     this.#parts.kept.buffer.activate(generation);
@@ -176,6 +163,8 @@ export class ProviderHearing {
 
   /** Calls `goOn` if the event counts: at once, or as soon as it is clear that its connection is kept. */
   take(event: NormalizedProviderEvent, generation: number, goOn: () => void): void {
+    // One that hangs may go on to count what it gets.
+    if (event.kind === 'ignored') return goOn();
     this.#lastMessageAtMs = this.#parts.ctx.now();
     this.#stall.message(this.#lastMessageAtMs);
     this.#judge(event, generation, goOn);
@@ -224,7 +213,7 @@ export class ProviderHearing {
    * while it hangs: then it is asked, and gets a new connection after that.
    */
   replaceOrAsk(replace: () => void): void {
-    if (this.owesVoice) this.#askForSignOfLife();
+    if (this.owesVoice) this.#signOfLife.ask();
     else replace();
   }
 
@@ -240,7 +229,7 @@ export class ProviderHearing {
     // A new connection would not get what is no longer kept.
     if (!kept.holdsVoice) {
       this.#stall.answered();
-      this.#forgetHang();
+      this.#signOfLife.forgetHang();
     }
     if (link.usable) this.#checkConnection();
     this.#forgetSilence();
@@ -248,26 +237,12 @@ export class ProviderHearing {
 
   /** Gives up a provider that has left the question unanswered. */
   checkSignOfLife(): void {
-    const { askedAtMs } = this.#connection;
-    if (askedAtMs === null || this.#parts.ctx.now() - askedAtMs < this.#finishAnswerMs) return;
-    // It may only have been busy, and each new connection would be given up as well.
-    this.#finishAnswerMs = BUSY_FINISHES_WITHIN_MS;
-    this.#stall.noteHang();
-    // A busy one may also be slow to end a session in which it has heard only a song.
-    const { holdsSeller, isOpeningMusic } = this.#parts.kept;
-    this.#hangs ||= holdsSeller && !isOpeningMusic;
-    this.#reconnect();
+    this.#signOfLife.check();
   }
 
   /** The provider is silent. All that it has not answered is sent again on a new connection. */
   giveUpConnection(): void {
-    this.#stall.noteStall();
-    this.#reconnect();
-  }
-
-  /** The provider has yet to show that it does not hang. */
-  get #awaitsSignOfLife(): boolean {
-    return this.#connection.askedAtMs !== null;
+    this.#signOfLife.giveUp();
   }
 
   get #speech(): SpeechTimeline {
@@ -282,8 +257,8 @@ export class ProviderHearing {
       // It was asked in the middle of a voice, the rest of which comes first. A new connection would repeat that
       // sentence.
       const isRest = this.#stall.isSpeaking && event.kind !== 'session_finished';
-      if (this.#awaitsSignOfLife && event.kind !== 'ignored' && !isRest) {
-        this.#forgetHang();
+      if (this.#signOfLife.isAwaited && !isRest) {
+        this.#signOfLife.forgetHang();
         return this.#renew(reachedMs);
       }
       if (reachedMs !== undefined) this.#noteReached(reachedMs);
@@ -322,7 +297,7 @@ export class ProviderHearing {
 
   /** The speech before `endMs` is over, if the provider says where. */
   #noteAnswer(endMs?: number): void {
-    this.#hangs = false;
+    this.#signOfLife.noteAnswer();
     const { ctx } = this.#parts;
     const { isLocated, noticedMs } = this.#speech;
     if (ctx.provider === 'qwen' && endMs === undefined && !isLocated) this.#stall.noticesSome(ctx.now());
@@ -333,7 +308,7 @@ export class ProviderHearing {
   /** The provider's own voice goes on, or has come to the end of a sentence. */
   #noteVoice(isOver: boolean): void {
     this.#stall.spoke(isOver);
-    if (this.#awaitsSignOfLife) this.#connection.askedAtMs = this.#parts.ctx.now();
+    this.#signOfLife.noteVoice();
   }
 
   #letGoOf(untilMs: number): void {
@@ -351,23 +326,17 @@ export class ProviderHearing {
 
   #checkConnection(): void {
     const { ending } = this.#parts;
-    if (this.#awaitsSignOfLife) return this.checkSignOfLife();
+    if (this.#signOfLife.isAwaited) return this.#signOfLife.check();
     if (!this.#permit.isPossible || this.#permit.serviceIsInTrouble) return;
     // Asked whether it hangs, it would say no.
     if (this.#untranslated.areOverdue) return this.#renewUntranslating();
-    if (!this.#mayHang) return;
+    if (!this.#signOfLife.isDue) return;
     void this.#permit.whenGranted(() => {
-      if (this.#awaitsSignOfLife || ending.begun || !this.#mayHang) return;
+      if (ending.begun || !this.#signOfLife.isDue) return;
       // The seller may be silent, and a song is playing.
       this.#stall.noteStall();
-      this.#askForSignOfLife();
+      this.#signOfLife.ask();
     });
-  }
-
-  /** The provider answers the question, or has nothing left to answer: whoever waits for that would wait for ever. */
-  #forgetHang(): void {
-    if (this.#hangs) this.#parts.kept.buffer.losePushedOut();
-    this.#hangs = false;
   }
 
   #renewUntranslating(): void {
@@ -376,20 +345,6 @@ export class ProviderHearing {
       this.#untranslated.noteGivenUp();
       this.#renew();
     });
-  }
-
-  get #mayHang(): boolean {
-    const nowMs = this.#parts.ctx.now();
-    return this.#stall.stalled(nowMs, FINISHES_WITHIN_MS) || this.#stall.brokeOff(nowMs, FINISHES_WITHIN_MS);
-  }
-
-  #askForSignOfLife(): void {
-    const { ctx, kept, link } = this.#parts;
-    // It answers only when it is through with the music that was sent to it once more.
-    const again = kept.buffer.unconfirmed.filter(({ passedOver, replay }) => passedOver && replay);
-    const unheardMs = Math.min(durationOf(again), this.#speech.unheardMs(ctx.now()));
-    this.#connection.askedAtMs = ctx.now() + Math.min(unheardMs, LONGEST_HEARING_MS);
-    link.socket?.send({ type: 'session.finish' });
   }
 
   #decide(giveUp: () => void): void {
@@ -405,12 +360,6 @@ export class ProviderHearing {
     if (settledMs > 0) this.confirm(settledMs);
     if (reachedMs <= speech.transmittedMs) this.#parts.kept.forgetUnanswered(Math.min(reachedMs, speech.owedFromMs));
     this.#parts.onConnectionSpent();
-  }
-
-  #reconnect(): void {
-    const { ctx, onConnectionFault } = this.#parts;
-    ctx.events.record('provider.upstream_stalled', { timeoutMs: UPSTREAM_STALL_TIMEOUT_MS });
-    onConnectionFault();
   }
 
   /** Otherwise a pause of two minutes would all be sent again after a reconnect, ahead of the next sentence. */

@@ -53,7 +53,7 @@ for (const settings of [QWEN, VOLCENGINE])
     await rig.say();
     provider.incident = (socket) => (socket.spoilt = () => {});
     provider.incident(provider.socket);
-    await rig.say(15);
+    await rig.say(18);
     for (let said = 0; said < 80; said++) {
       assert.equal(session.translationRecoveryState.reconnecting, true, `not after ${said} sentences`);
       assert.equal(session.hasLostSpeech, false, 'nobody would hear what is said again');
@@ -141,7 +141,7 @@ test('after an opening song as loud as speech, a provider that is only slow is n
   await rig.stop();
 });
 
-test('a busy provider that says nothing before the end of a long sentence is taken for one that hangs only once', async () => {
+test('a busy provider that says nothing before the end of a long sentence is not taken for one that hangs', async () => {
   for (const settings of [QWEN, VOLCENGINE]) {
     const rig = await new SessionRig(settings).start();
     Object.assign(rig.provider, { lagMs: 5000, finishMs: 5000 });
@@ -150,7 +150,7 @@ test('a busy provider that says nothing before the end of a long sentence is tak
       await rig.wait(8000);
     }
     await rig.stop();
-    assert.equal(rig.recorded('provider.upstream_stalled').length, 1);
+    assert.equal(rig.recorded('provider.upstream_stalled').length, 0);
     assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3, 4));
   }
 });
@@ -354,7 +354,7 @@ test('a provider that hangs from the start is noticed when the seller begins to 
     await rig.speak(2500);
     await playSong(rig, 500);
   }
-  await playSong(rig, 3000);
+  await playSong(rig, 8000);
   assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3, 4, 5, 6));
   await rig.stop();
 });
@@ -385,7 +385,7 @@ test('a sentence of a seller who speaks rarely outlives a provider that hangs', 
   const rig = await new SessionRig(QWEN).start();
   rig.provider.socket.spoilt = () => {};
   await rig.speak();
-  await rig.wait(ANSWERS_WITHIN_MS + 5000);
+  await rig.wait(ANSWERS_WITHIN_MS + 10_000);
   assert.deepEqual(rig.spoken, [1]);
   await rig.stop();
 });

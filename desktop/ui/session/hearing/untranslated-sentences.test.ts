@@ -46,7 +46,8 @@ for (const [road, createRig, output] of [
     socket.spoilt = () => {
       socket.spoilt = null;
       const frames = qwenFrames({ sentence: 1, start: 0, end: 0 }, rig.plan.settings.apiSource === 'byok').slice(2);
-      const begun = JSON.stringify(frames.slice(0, -2)).replaceAll('translation-1', 'begun');
+      const textEnd = frames.findIndex(({ type }) => /^response\.(text|audio_transcript)\.done$/.test(String(type)));
+      const begun = JSON.stringify(frames.slice(0, textEnd)).replaceAll('translation-1', 'begun');
       socket.receive(...JSON.parse(begun), {
         type: 'response.done',
         response: { id: 'r', status: 'cancelled', output },

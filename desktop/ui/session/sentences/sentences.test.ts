@@ -132,10 +132,10 @@ test('a source that Volcengine repeats with shifted times hides no later transla
 test('a Qwen translation does not stand below the next sentence while its own is not yet written down', async () => {
   const rig = await new SessionRig(QWEN).start();
   const { socket } = rig.provider;
-  const [, , , link, ...translation] = qwenFrames({ sentence: 1, start: 0, end: 1 }, true);
+  const [, , , ...translation] = qwenFrames({ sentence: 1, start: 0, end: 1 }, true);
   for (const item_id of ['source-1', 'source-2'])
     socket.receive({ type: 'conversation.item.input_audio_transcription.text', item_id, text: '', stash: '第' });
-  socket.receive(link, ...translation);
+  socket.receive(...translation);
   assert.equal(rig.shown.translation, TRANSLATING);
   assert.deepEqual([...rig.rows.values()], [['', translationOf(1)]]);
   await rig.stop();

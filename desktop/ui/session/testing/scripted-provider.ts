@@ -13,6 +13,9 @@ const VOICE_PACKETS = 4;
 const PACE_OF_SEPARATE_VOICE = 0.6;
 const OPEN_MS = 30;
 const READY_MS = 200;
+/** Volcengine reports a silence after this time, and each second from then on. */
+const MUTED_MS = 2000;
+const USAGE = { total_tokens: 20, input_tokens: 7, output_tokens: 13 };
 
 interface Utterance {
   readonly sentence: number;
@@ -20,31 +23,37 @@ interface Utterance {
   end: number;
 }
 
-/** The voices of two takes of a sentence differ too little for `sentenceOfVoice`. */
+/** As Qwen answers a sentence, in its order. The voices of two takes differ too little for `sentenceOfVoice`. */
 export function qwenFrames({ sentence, start, end }: Utterance, withVoice: boolean, take = 0): PlainRecord[] {
-  const [source, item_id] = [`source-${sentence}`, `translation-${sentence}`];
+  const source = `source-${sentence}`;
+  const answer = { response_id: `response-${sentence}`, item_id: `translation-${sentence}` };
+  const item = { id: answer.item_id, type: 'message', role: 'assistant' };
   const text = translationOf(sentence);
+  const [growing, whole] = withVoice ? ['response.audio_transcript', 'transcript'] : ['response.text', 'text'];
   const voice = new Uint8Array(new Int16Array(VOICE_MS * 24).fill(voiceLevelOf(sentence) + (take % 2)).buffer);
   const size = voice.length / VOICE_PACKETS;
   /** Each but the last ends in the middle of a sample. */
   const packet = (_: unknown, index: number) => ({
     type: 'response.audio.delta',
-    item_id,
+    ...answer,
     delta: bytesToBase64(voice.subarray(index && index * size + 1, (index + 1) * size + 1)),
   });
   return [
     { type: 'input_audio_buffer.speech_started', item_id: source, audio_start_ms: start },
     { type: 'input_audio_buffer.speech_stopped', item_id: source, audio_end_ms: end },
     { type: 'conversation.item.input_audio_transcription.completed', item_id: source, transcript: sourceOf(sentence) },
-    {
-      type: 'conversation.item.created',
-      previous_item_id: source,
-      item: { id: item_id, type: 'message', role: 'assistant' },
-    },
-    { type: 'response.text.delta', item_id, delta: text.slice(0, 4) },
-    { type: 'response.text.delta', item_id, delta: text.slice(4) },
-    ...(withVoice ? [...Array.from({ length: VOICE_PACKETS }, packet), { type: 'response.audio.done', item_id }] : []),
-    { type: 'response.text.done', item_id, text },
+    { type: 'response.created', response: { id: answer.response_id, status: 'in_progress', output: [] } },
+    { type: 'response.output_item.added', response_id: answer.response_id, item },
+    { type: 'conversation.item.created', previous_item_id: source, item },
+    { type: 'response.content_part.added', ...answer },
+    { type: `${growing}.delta`, ...answer, delta: text.slice(0, 4) },
+    { type: `${growing}.delta`, ...answer, delta: text.slice(4) },
+    ...(withVoice ? Array.from({ length: VOICE_PACKETS }, packet) : []),
+    { type: `${growing}.done`, ...answer, [whole]: text },
+    ...(withVoice ? [{ type: 'response.audio.done', ...answer }] : []),
+    { type: 'response.content_part.done', ...answer },
+    { type: 'response.output_item.done', response_id: answer.response_id, item },
+    { type: 'response.done', response: { id: answer.response_id, status: 'completed', output: [item], usage: USAGE } },
   ];
 }
 
@@ -140,16 +149,21 @@ const isSourceFrame = ({ type }: PlainRecord) =>
   /^(input_audio_buffer|source_transcript|.*transcription)/.test(textOf(type));
 const isSourceText = ({ type }: PlainRecord) => /transcription\.completed|source_transcript\.done/.test(textOf(type));
 const tellsOfSpeech = (frame: PlainRecord) => isSourceFrame(frame) || frame.type === 'conversation.item.created';
-const isVoiceFrame = ({ type }: PlainRecord) => textOf(type).startsWith('response.audio.');
+const isVoicePacket = ({ type }: PlainRecord) => type === 'response.audio.delta';
+/** What a provider sends about an answer, and not of it. */
+const isFrame = ({ type }: PlainRecord) =>
+  /^response\.(created|done|audio\.done|output_item|content_part)/.test(textOf(type));
 
 /** What is left of an answer in which the model has said nothing. */
 function emptied(frame: PlainRecord): PlainRecord[] {
   if (isSourceFrame(frame) || textOf(frame.type).endsWith('.delta')) return [];
-  return [Object.hasOwn(frame, 'text') ? { ...frame, text: '' } : frame];
+  const emptyTexts = ['text', 'transcript'].filter((field) => Object.hasOwn(frame, field)).map((field) => [field, '']);
+  return [{ ...frame, ...Object.fromEntries(emptyTexts) }];
 }
 
 class TranslationSocket extends FarSocket {
   #utterance: Utterance | null = null;
+  #silentMs = 0;
   readonly #hearing = new Lane();
   /** It recognises the next sentence while it still translates and speaks the last one. */
   readonly #recognition = new Lane();
@@ -178,6 +192,7 @@ class TranslationSocket extends FarSocket {
         const { answerHandshake, incident } = this.provider;
         if (answerHandshake) return answerHandshake(this);
         this.receive(ready);
+        if (!this.#isQwen) this.#countUsage();
         incident?.(this);
       });
     }
@@ -196,7 +211,20 @@ class TranslationSocket extends FarSocket {
       this.#utterance.end = this.heardMs + 100;
     }
     this.heardMs += 100;
+    this.#reportSilence(sentence === null);
     if (this.#utterance && this.heardMs - this.#utterance.end >= this.provider.pauseMs) this.#endUtterance();
+  }
+
+  /** Volcengine counts on, whatever becomes of the translation. */
+  #countUsage(): void {
+    this.receive({ type: 'usage', status_code: 20_000_000, message: 'OK' });
+    this.later(1000, () => this.#countUsage());
+  }
+
+  #reportSilence(isSilent: boolean): void {
+    this.#silentMs = isSilent ? this.#silentMs + 100 : 0;
+    if (this.#isQwen || this.#silentMs < MUTED_MS || this.#silentMs % 1000 !== 0) return;
+    this.receive({ type: 'audio.muted', muted_duration_ms: this.#silentMs });
   }
 
   #beginUtterance(sentence: number): Utterance {
@@ -236,10 +264,14 @@ class TranslationSocket extends FarSocket {
   #sendText(frames: readonly PlainRecord[]): void {
     const { provider } = this;
     if (provider.frameGapMs > 0) return this.#answerSlowly(frames);
-    const voice = provider.voiceLagMs > 0 ? frames.filter(isVoiceFrame) : [];
-    this.#translate(0, provider.lagMs, () => this.receive(...frames.filter((frame) => !voice.includes(frame))));
-    for (const part of [voice.slice(0, -1), voice.slice(-1)])
-      if (part.length > 0) this.#translate(0, provider.voiceLagMs, () => this.receive(...part));
+    const voiceAt = provider.voiceLagMs > 0 ? frames.findIndex(isVoicePacket) : -1;
+    if (voiceAt < 0) return this.#translate(0, provider.lagMs, () => this.receive(...frames));
+    const ending = frames.findIndex(({ type }) => type === 'response.audio.done');
+    const packets = frames.filter(isVoicePacket);
+    const text = frames.slice(0, ending).filter((frame) => !packets.includes(frame));
+    this.#translate(0, provider.lagMs, () => this.receive(...text));
+    for (const part of [packets, frames.slice(ending)])
+      this.#translate(0, provider.voiceLagMs, () => this.receive(...part));
   }
 
   #answerSlowly(frames: readonly PlainRecord[]): void {
@@ -250,9 +282,7 @@ class TranslationSocket extends FarSocket {
       this.later((recognised = this.#recognition.take(clock.now(), frameGapMs)), send(frame));
     const [first, ...others] = frames.filter((frame) => !isSourceFrame(frame));
     this.#translate(recognised, lagMs, send(first!));
-    // The end of a voice comes with its last packet.
-    const gapBefore = ({ type }: PlainRecord) => (type === 'response.audio.done' ? 0 : frameGapMs);
-    for (const frame of others) this.#translate(recognised, gapBefore(frame), send(frame));
+    for (const frame of others) this.#translate(recognised, isFrame(frame) ? 0 : frameGapMs, send(frame));
   }
 
   #translate(afterMs: number, durationMs: number, run: () => void): void {

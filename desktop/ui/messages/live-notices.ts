@@ -21,7 +21,7 @@ const PAY_PER_USE = '关掉“免费额度用完即停”';
 /** As `QUEUE_CAPACITY_MS` has it. */
 const KEPT_SPEECH = '两分钟';
 /** The silence of the pause pushes them out: old offers must not be repeated. */
-const WORDS_BEFORE_PAUSE = `${KEPT_SPEECH}内恢复，会补上暂停前说的话`;
+const WORDS_BEFORE_PAUSE = `暂停后${KEPT_SPEECH}内恢复，会补上之前说的话`;
 /** The stop waits for the line (`LAST_WORDS_LIMIT_MS`), and no setting can be changed before it has ended. */
 const STOP_WAITS =
   '翻译服务连不上，还有话没传给观众；两分钟内恢复，会把这些话补上。不想等，请点红色圆形按钮，立即结束。';

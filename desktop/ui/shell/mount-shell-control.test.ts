@@ -339,7 +339,7 @@ test('a session’s timer and its lasting faults outlive a clock that is set bac
   assert.match((await snapshot()).standingWarning, /观众收不到新的翻译。恢复后会补上最近两分钟说的话/);
   const hold = (held: boolean) => parts.evaluate(({ state: { live } }, now) => live.setInputHeld(now), held);
   await hold(true);
-  assert.match((await snapshot()).standingWarning, /观众收不到新的翻译。两分钟内恢复，会补上暂停前说的话/);
+  assert.match((await snapshot()).standingWarning, /观众收不到新的翻译。暂停后两分钟内恢复，会补上之前说的话/);
   await attach({ translationRecoveryState: { reconnecting: false } });
   assert.match((await snapshot()).standingWarning, /^暂时连不上会员服务，可以随时继续翻译。/);
   await hold(false);

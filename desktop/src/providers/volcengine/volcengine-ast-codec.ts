@@ -26,6 +26,7 @@ export const VOLCENGINE_S2S_LANGUAGES: readonly string[] = [
   ...VOLCENGINE_LANGUAGES.filter(({ audioOutput }) => audioOutput).map(({ code }) => code),
 ];
 
+const STATUS_OK = 20_000_000;
 const SAMPLE_RATE = 16000;
 const USER = messageField(3, [textField(1, 'morvik-live-translation-desktop'), textField(2, 'windows')]);
 const TARGET_AUDIO = messageField(5, [textField(4, 'pcm'), numberField(7, SAMPLE_RATE)]);
@@ -89,6 +90,12 @@ export interface AstResponse {
   readonly mutedDurationMs: number;
   readonly statusCode: number;
   readonly message: string;
+}
+
+/** What the provider cannot read or process at all, it answers with a status alone, without an event. */
+export function isAstFailure({ event, statusCode }: AstResponse): boolean {
+  const isRefusal = event === 0 && statusCode !== 0 && statusCode !== STATUS_OK;
+  return isRefusal || event === VOLCENGINE_AST_EVENTS.SESSION_FAILED;
 }
 
 export function decodeResponse(message: Buffer): AstResponse {

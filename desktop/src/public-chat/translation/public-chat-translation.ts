@@ -65,9 +65,13 @@ const cancellation = () => codedError(PUBLIC_CHAT_STOPPED, failureTexts(null).ca
 /** Counts as a refused key, so the seller is told for as long as it lasts. */
 const unpaid = () => exchangeError('unauthorized', CHAT_UNPAID);
 
+/** With a status of 429, any other quota is back in a minute. */
+const UNPAID_BILL = /overdue|commodity|free allocated quota/i;
+
 function failureOf(reply: Exclude<JsonExchange, { failure: null }>): Error {
-  // A status of 429 also speaks of a quota, but that one is back in a minute.
-  if (reply.failure !== 'too-many' && accountRefusalIn(reply.refusal ?? '') === 'quota') return unpaid();
+  const { refusal = '' } = reply;
+  const isLimit = reply.failure === 'too-many' && !UNPAID_BILL.test(refusal);
+  if (!isLimit && accountRefusalIn(refusal) === 'quota') return unpaid();
   return exchangeError(reply.failure, failureTexts(reply.status)[reply.failure]);
 }
 

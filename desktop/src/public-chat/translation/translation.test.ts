@@ -146,6 +146,7 @@ test('each fault of the model has its own text, and nothing is asked twice', asy
     ['status-403', /鉴权失败/],
     ['arrears', /欠费/],
     ['free-tier-spent', /欠费/],
+    ['bill-overdue', /欠费/],
     // The host also carries the voice, and must not search it for minutes.
     ['long-refusal', /HTTP 400/],
     ['status-429', /请求过多/],

@@ -1,17 +1,19 @@
-// Tells from a provider's own words whether it refuses the account itself, which only its owner can change.
+// Tells from a provider's own words whether it refuses the account itself, which only its owner can change. The numbers
+// of eight digits are Volcengine's codes.
 import { refusesQwenContent, type QwenLegacyErrorMetadata } from './qwen-frames.ts';
 
-const SERVICE_IN_TROUBLE = /internal.?(?:server.?)?error|service.?unavailable|system capacity/i;
+const SERVICE_IN_TROUBLE =
+  /internal.?(?:server.?)?error|service.?unavailable|system capacity|model.?serving.?error|\b55000031\b/i;
 
 /** The first that matches counts: a used-up quota often comes with the status 403 as well. */
 const REASONS = [
   [
     'quota',
-    /quota|throttl|rate.?limit|burst.?rate|limit.?requests|exceeded your current|too many|\b429\b|arrear|overdue|good standing|\bbalance\b|insufficient|free.?tier|限流|配额|余额|欠费/i,
+    /quota|throttl|rate.?limit|burst.?rate|limit.?requests|exceeded your current|too many|\b429\b|arrear|overdue|good standing|\bbalance\b|insufficient|free.?tier|commodity|限流|配额|余额|欠费/i,
   ],
   [
     'authentication',
-    /auth|forbidden|credential|api.?key|\b40[13]\b|鉴权|密钥|access.?denied|purchased|not granted|grant not found|\b(?:model|workspace)\b.*(?:denied|not exist|not (?:be )?found)|(?:model|workspace).?not.?found/i,
+    /auth|forbidden|credential|api.?key|\b40[13]\b|鉴权|密钥|access.?denied|purchased|not granted|grant not found|\b(?:model|workspace)\b.*(?:denied|not exist|not (?:be )?found)|(?:model|workspace).?not.?(?:found|supported)|\b450000[13]0\b/i,
   ],
 ] as const;
 

@@ -7,7 +7,9 @@ const LEGACY_ERROR_ENVELOPE = 'qwen-legacy-error-v1';
 
 /** Said by the provider's check of contents, which names no sentence. */
 export const REFUSED_CONTENT_CODE = 'data_inspection_failed';
-export const refusesQwenContent = (text: string) => /data.?inspection|inappropriate content/i.test(text);
+const REFUSED_CONTENT =
+  /data.?inspection.?failed|inappropriate content|ip.?infringement|faq.?rule.?blocked|custom.?role.?blocked/i;
+export const refusesQwenContent = (text: string) => REFUSED_CONTENT.test(text);
 
 /** In the order in which they are tried. */
 const categoryRules = [

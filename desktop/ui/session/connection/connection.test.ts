@@ -63,6 +63,11 @@ const rejections = [
   ['internal error, log 20260403101112', 'neverConnected'],
   ['error:0A000102:SSL routines::unsupported protocol', 'neverConnected'],
   ['Too many requests. They are throttled due to system capacity limits.', 'neverConnected'],
+  ['Too many requests.', 'neverConnected', 'ModelServingError'],
+  ['Commodity has not purchased yet.', 'quotaSpentFromStart', 'CommodityNotPurchased'],
+  ['Unsupported model.', 'keyRefused', 'model_not_supported'],
+  ['Unable to download the file for data inspection.', 'settingsRefused', 'InvalidParameter.DataInspection'],
+  ['Payload too large.', 'settingsRefused', 'BadRequest.TooLarge'],
 ] as const;
 for (const [message, fault, code] of rejections)
   test(`a provider that always answers “${message}” leaves the fault ${fault}`, async () => {

@@ -159,6 +159,9 @@ for (const refusal of [
   { type: 'response.done', response: { id: 'r', status: 'incomplete', output: [] } },
   { type: 'error', error: { code: 'data_inspection_failed', message: 'Forbidden content' } },
   { type: 'error', error: { code: 'DIRECT_PROVIDER_ERROR', type: 'data_inspection_failed' } },
+  { type: 'error', error: { code: 'IPInfringementSuspect' } },
+  { type: 'error', error: { code: 'FaqRuleBlocked' } },
+  { code: 'CustomRoleBlocked', message: '', request_id: '' },
   { code: 'DataInspectionFailed', message: '', request_id: '' },
 ])
   test(`a sentence that Qwen refuses with ${JSON.stringify(refusal)} is tried once more, then told, and costs no other`, async () => {

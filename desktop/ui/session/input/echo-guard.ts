@@ -16,8 +16,11 @@ import type { SessionContext } from '../session-context.ts';
 
 /** How far behind the viewers of a live stream are. */
 const STREAM_DELAYS_MS = [1000, 19_000] as const;
-/** What leaks out of headphones is so much quieter than a seller's loudest syllables. Not even a helper behind him is. */
-const LEAK_DEPTH_DB = 24;
+/**
+ * What leaks out of headphones is so much quieter than a seller's loudest syllables. Not even a helper behind him is. A louder
+ * leak is treated like loudspeakers: the echo canceller takes over.
+ */
+const LEAK_DEPTH_DB = 28;
 /** Of a very quiet microphone, and of a usual one. What is louder may be a hair dryer on show. */
 const LOUDEST_SYLLABLES_DB = [-40, -14] as const;
 /** What leaks of the notice about the AI is quieter. It plays before the seller's first word, so nobody knows how loud he is. */

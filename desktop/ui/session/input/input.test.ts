@@ -516,7 +516,7 @@ for (const [where, outputLabel, liveMixEnabled, notice] of [
 
 for (const [what, sound, isSilenced] of [
   ['the voice that leaks out of headphones', () => 0.005, true],
-  ['a helper who speaks under it from afar', vowel(-34), false],
+  ['a helper who speaks under it from afar', vowel(-43), false],
 ] as const)
   test(`the provider hears ${isSilenced ? 'nothing of ' : ''}${what}, and the echo canceller stays out`, async () => {
     const rig = new SessionRig({ ...QWEN, outputDeviceId: 'phones' });

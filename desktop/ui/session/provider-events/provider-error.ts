@@ -11,9 +11,12 @@ import type { ProviderErrorMetadata } from './provider-event.ts';
 export const UNKNOWN_ERROR_CODE = 'provider-error';
 export const SAFE_ERROR_CODE = /^[\w.:-]{1,80}$/;
 const MAX_DETAIL_LENGTH = 1_000_000;
-/** Says that the session asks for something that the provider does not have, such as a voice or a language. */
+/**
+ * Says that the session asks for something that the provider does not have, such as a voice or a language. The two numbers
+ * are Volcengine's.
+ */
 const REFUSED_SETTING =
-  /invalid.?(?:value|param)|unsupported (?:value|param|voice|language)|not supported|不支持|参数(?:错误|无效)/i;
+  /(?:invalid|bad|unsupported).?(?:value|param|request|operation|voice|language)|not supported|不支持|参数(?:错误|无效)|\b45000(?:001|151)\b/i;
 
 /** The first row wins whose message pattern, or else whose pattern of the parameter, matches. */
 const CATEGORIES: readonly (readonly [category: string, message: RegExp, param?: RegExp])[] = [

@@ -161,7 +161,7 @@ test('the words beside the switch close the subtitle window also while text is s
 
 test('a press on start that waits for a word leads to the microphone, and once it was heard, back to the button', async (t) => {
   const size = { width: 640, height: 420 };
-  const { page, answers, button, change, takeCalls } = await openShell(
+  const { page, answers, button, change, takeCalls, inspect } = await openShell(
     t,
     changed(IDLE, { checks: UNREADY.noMicrophone, microphoneLevel: 0 }),
     { size, prepare: (blank) => blank.clock.install() },
@@ -180,7 +180,8 @@ test('a press on start that waits for a word leads to the microphone, and once i
   await page.locator('[data-highlighted]', { hasText: '没听到，请检查静音键和音量' }).waitFor();
   assert.deepEqual(await page.locator('[data-highlighted]').getByRole('button').allTextContents(), ['换麦克风']);
   await change({ microphoneLevel: 0.4 });
-  await page.locator('[data-highlighted]', { hasText: '声音太小，请调高麦克风音量' }).waitFor();
+  await page.locator('[data-highlighted]', { hasText: '没听清，请大声说句话，或调高音量' }).waitFor();
+  await inspect('home-faint');
   await change({ checks: { microphone: { status: 'ready', blocking: false } } });
   await page.locator('[data-highlighted]', { hasText: '听到了，请再点“开始翻译”' }).waitFor();
   answers.start = () => change({ phase: 'starting', locked: true });

@@ -300,7 +300,7 @@ test('each notice is told in the words of the moment: in the sale, in a pause, a
 test('in a pause nothing goes on by itself, and neither then nor at an end are words asked for that nobody translates', () => {
   for (const [name, { paused, ending }] of Object.entries({ ...LIVE_FAULTS, ...LIVE_NOTICES })) {
     assert.doesNotMatch(paused, /会自动(?!停止)|翻译仍在继续/, name);
-    if (/补上/.test(paused)) assert.match(paused, /两分钟内恢复，会补上暂停前说的话/, name);
+    if (/补上/.test(paused)) assert.match(paused, /暂停后两分钟内恢复，会补上之前说的话/, name);
     if (/再说一遍/.test(paused)) assert.match(paused, /点“继续翻译”后再说一遍/, name);
     if (/再说一遍/.test(ending)) assert.match(ending, /重新开始翻译后再说一遍/, name);
   }

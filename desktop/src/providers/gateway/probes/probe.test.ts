@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Fault } from '../../../../../stand-ins/speech/faults.ts';
+import { astResponse } from '../../../../../stand-ins/speech/volcengine/ast-messages.ts';
 import { until } from '../../../base/testing/until.ts';
 import type { ProviderId } from '../../../shared/providers/provider-types.ts';
 import { closeSeenBy, startRig, type RigOptions } from '../testing/rig.ts';
@@ -106,6 +107,13 @@ for (const [service, fault, [code, message, retryable], observed] of faults)
     await assert.rejects(rig.gateway.probe(provider, 'en'), { name: 'ProviderProbeError', code, provider, ...told });
     assert.partialDeepStrictEqual(rig.logged(`direct.${provider}.probe_failed`), [{ failureClass: code, ...told }]);
   });
+
+test('volcengineAst may also refuse without an event number', async (t) => {
+  const rig = await startRig(t);
+  const responseMeta = { statusCode: 45_000_001, message: 'planted words: quota exceeded' };
+  rig.volcengineAst.faults.push({ kind: 'frame', frame: astResponse.encode({ responseMeta }) });
+  await assert.rejects(rig.gateway.probe('volcengine', 'en'), { message: SPENT[1] });
+});
 
 for (const [service, provider, message] of [
   ['qwen', 'qwen', '鉴权失败'],

@@ -25,6 +25,7 @@ import {
   decodeResponse,
   encodeFinishSession,
   encodeStartSession,
+  isAstFailure,
   VOLCENGINE_AST_EVENTS,
 } from '../../volcengine/volcengine-ast-codec.ts';
 import { qwenHeaders, volcengineHeaders } from '../headers.ts';
@@ -142,8 +143,7 @@ export async function probeQwenTts(
 
 function isAstAcceptance(data: Buffer): boolean {
   const response = decodeResponse(data);
-  if (response.event === VOLCENGINE_AST_EVENTS.SESSION_FAILED)
-    throw new Error(response.message || `火山引擎错误 ${response.statusCode}`);
+  if (isAstFailure(response)) throw new Error(response.message || `火山引擎错误 ${response.statusCode}`);
   return response.event === VOLCENGINE_AST_EVENTS.SESSION_STARTED;
 }
 

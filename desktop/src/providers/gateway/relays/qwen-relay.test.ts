@@ -193,6 +193,16 @@ for (const [what, reason, error] of [
     assert.deepEqual(page.heard('error'), [{ type: 'error', error }]);
   });
 
+test('an error in a form of its own still says that the account is refused', async (t) => {
+  const { page, provider } = await openSession(t);
+  provider.strike({ kind: 'frame', frame: '{ "code": "Arrearage", "message": "planted" }' });
+  await page.closed;
+  assert.deepEqual(page.events.slice(-2), [
+    failure('Closed by the provider (quota)'),
+    failure('千问返回了无法识别的协议帧'),
+  ]);
+});
+
 for (const [pageCode, providerCode] of [
   [1000, 1000],
   [4000, 1001],

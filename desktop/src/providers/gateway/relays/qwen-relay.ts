@@ -12,7 +12,7 @@ import {
   type QwenLegacyErrorMetadata,
 } from '../../../shared/providers/qwen-frames.ts';
 import { QWEN38_MODEL } from '../../../shared/providers/realtime-events.ts';
-import { asRecord, parseJson, type PlainRecord } from '../../../shared/values.ts';
+import { asRecord, parseJson, textOf, type PlainRecord } from '../../../shared/values.ts';
 import { dialOptions, isOpen, MIB, type Timing } from '../../provider-socket.ts';
 import { modelOf, normalizedLegacyProviderErrorEvent, sessionForModel } from '../../qwen/qwen-protocol.ts';
 import { refusalNote } from '../../refusal.ts';
@@ -148,7 +148,12 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
       return end(CLOSE.providerError);
     }
     const verdict = classifyQwenServerFrame(frame);
-    if (verdict.kind === 'invalid') throw new Error('千问返回了无法识别的协议帧');
+    if (verdict.kind === 'invalid') {
+      const { code, message } = asRecord(frame);
+      // Whatever has a code is an error, also with other fields than those of its two forms.
+      if (typeof code === 'string') tellRefusal(`${code} ${textOf(message)}`);
+      throw new Error('千问返回了无法识别的协议帧');
+    }
     if (verdict.kind !== 'event') return endOnLegacyError(verdict.metadata);
     // The hook gets the unredacted frame, so that it can detect a quoted token.
     showToHook(text === received ? verdict.record : asRecord(parseJson(received)));

@@ -7,6 +7,7 @@ import { isSupportedTarget } from '../../catalog/provider-catalog.ts';
 import {
   VOLCENGINE_AST_EVENTS as EVENTS,
   VOLCENGINE_S2S_LANGUAGES,
+  isAstFailure,
   type AstResponse,
   type StartSession,
 } from '../../volcengine/volcengine-ast-codec.ts';
@@ -26,6 +27,12 @@ export function mapVolcengineAstResponse(response: AstResponse, providerTraceId 
   const { text, message, statusCode: status_code, startTime: start_time, endTime: end_time } = response;
   // A sentence without times gets none. With 0 for both, all such sentences would count as one.
   const times = end_time > 0 ? { start_time, end_time } : {};
+  if (isAstFailure(response))
+    return {
+      type: 'error',
+      ...(providerTraceId && { trace_id: providerTraceId }),
+      error: { message: message || '火山引擎会话失败', code: status_code },
+    };
   switch (response.event) {
     case EVENTS.SOURCE_TRANSCRIPT_PARTIAL:
       return { type: 'source_transcript.text', text };
@@ -47,12 +54,6 @@ export function mapVolcengineAstResponse(response: AstResponse, providerTraceId 
       return { type: 'audio.muted', muted_duration_ms: response.mutedDurationMs };
     case EVENTS.SESSION_FINISHED:
       return { type: 'session.finished' };
-    case EVENTS.SESSION_FAILED:
-      return {
-        type: 'error',
-        ...(providerTraceId && { trace_id: providerTraceId }),
-        error: { message: message || '火山引擎会话失败', code: status_code },
-      };
     default:
       return { type: 'provider.event', event: response.event, status_code, message };
   }

@@ -79,17 +79,26 @@ test('every credential is sent, and none comes back with an error', async (t) =>
   });
 });
 
+test('an error without an event number is an error all the same', async (t) => {
+  const { page, provider } = await openSocket(t);
+  const responseMeta = { statusCode: 45_000_001, message: 'quota exceeded' };
+  provider.strike({ kind: 'frame', frame: astResponse.encode({ responseMeta }) });
+  const { error } = await page.hear('error');
+  assert.deepEqual(error, { message: 'quota exceeded', code: 45_000_001 });
+});
+
 test('odd messages of either side are reported and leave the sockets open', async (t) => {
   const { page, provider } = await openSocket(t);
   page.send('{', 'null', { type: 'input_audio_buffer.append', audio: 5 });
   await page.handled();
-  for (const response of [{}, { event: 250, mutedDurationMs: 900 }, { event: 655, text: 'Hi' }, { event: 153 }])
+  const succeeded = { responseMeta: { statusCode: 20_000_000 } };
+  for (const response of [succeeded, { event: 250, mutedDurationMs: 900 }, { event: 655, text: 'Hi' }, { event: 153 }])
     provider.strike({ kind: 'frame', frame: astResponse.encode(response) });
   page.send(update());
   await page.hear('session.started');
   assert.deepEqual(page.events.slice(0, 4), [
     failure('本机界面发送了无效 JSON'),
-    { type: 'provider.event', event: 0, status_code: 0, message: '' },
+    { type: 'provider.event', event: 0, status_code: 20_000_000, message: '' },
     { type: 'audio.muted', muted_duration_ms: 900 },
     { type: 'translation.done', text: 'Hi' },
   ]);

@@ -189,7 +189,7 @@ test('a microphone that was plugged in late is looked for again by the button th
 
 test('a new seller whose microphone is muted or too quiet reads why the set-up goes no further', async (t) => {
   const unheard = changed(atStep(2), { checks: UNREADY.unheard, microphoneLevel: 0, microphoneListening: false });
-  const { page, change } = await openShell(t, unheard, { prepare: (blank) => blank.clock.install() });
+  const { page, change, inspect } = await openShell(t, unheard, { prepare: (blank) => blank.clock.install() });
   const note = (text: string) => page.getByRole('status').filter({ hasText: text }).waitFor();
   await note('请点“开始准备”，再说句话');
   await change({ microphoneListening: true });
@@ -197,7 +197,8 @@ test('a new seller whose microphone is muted or too quiet reads why the set-up g
   await page.clock.fastForward(10_000);
   await note('没听到，请检查静音键和音量');
   await change({ microphoneLevel: 0.4 });
-  await note('声音太小，请调高麦克风音量');
+  await note('没听清，请大声说句话，或调高音量');
+  await inspect('setup-faint');
 });
 
 test('a new seller who speaks into another microphone than the chosen one changes it on the spot', async (t) => {

@@ -100,6 +100,11 @@ export class KeptSpeech {
     return this.#levels.missedIn(this.#heardBefore(untilMs)).length > 0;
   }
 
+  /** No other connection will get what this one has left out before `untilMs`. */
+  loseUnheard(untilMs: number): void {
+    this.buffer.lose(this.#levels.missedIn(this.#heardBefore(untilMs)));
+  }
+
   /** What is kept from that place of the connection. */
   at(sentAtMs: number): SentAudio | undefined {
     return this.buffer.unconfirmed.findLast((entry) => entry.sentAtMs <= sentAtMs);

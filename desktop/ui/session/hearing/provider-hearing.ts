@@ -263,7 +263,7 @@ export class ProviderHearing {
       }
       if (reachedMs !== undefined) this.#noteReached(reachedMs);
       const leavesOut = !this.#decision && this.#untranslated.take(event);
-      if (leavesOut && this.#permit.isPossible) this.#decide(() => this.#renew());
+      if (leavesOut) this.#decide(() => this.#renew());
     }
     if (this.#decision) return void this.#decision.then(() => this.#judge(event, generation, goOn));
     if (isOneOf(event.kind, ANSWERS)) this.#noteAnswer(event.endTimeMs);
@@ -283,8 +283,11 @@ export class ProviderHearing {
     const { ctx, kept } = this.#parts;
     if (startMs > this.#speech.transmittedMs) return;
     if (!kept.holdsUnheard(startMs)) this.#stall.answered(startMs);
-    if (this.#stall.notices(startMs, ctx.now()) || !this.#permit.isPossible) return this.#learnRoom(startMs);
-    this.#decide(() => this.#renew(startMs));
+    if (this.#stall.notices(startMs, ctx.now())) return this.#learnRoom(startMs);
+    this.#decide(
+      () => this.#renew(startMs),
+      () => kept.loseUnheard(startMs),
+    );
   }
 
   /** Between the last sentence and this one the provider has noticed no speech: that is how loud the room is. */
@@ -327,7 +330,7 @@ export class ProviderHearing {
   #checkConnection(): void {
     const { ending } = this.#parts;
     if (this.#signOfLife.isAwaited) return this.#signOfLife.check();
-    if (!this.#permit.isPossible || this.#permit.serviceIsInTrouble) return;
+    if (this.#permit.serviceIsInTrouble) return;
     // Asked whether it hangs, it would say no.
     if (this.#untranslated.areOverdue) return this.#renewUntranslating();
     if (!this.#signOfLife.isDue) return;
@@ -347,8 +350,8 @@ export class ProviderHearing {
     });
   }
 
-  #decide(giveUp: () => void): void {
-    this.#decision = this.#permit.whenGranted(giveUp).finally(() => (this.#decision = null));
+  #decide(giveUp: () => void, keep?: () => void): void {
+    this.#decision = this.#permit.whenGranted(giveUp, keep).finally(() => (this.#decision = null));
   }
 
   /** The provider does not hang. It has come to `reachedMs` in the audio, or does not say where it is. */

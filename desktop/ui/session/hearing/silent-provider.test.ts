@@ -469,6 +469,30 @@ test('one error of the membership service costs nothing of what was said while a
   assert.deepEqual(rig.spoken, [1, 2, 3, 4]);
 });
 
+for (const [service, isReported, failures, heard] of [
+  ['after a single report that did not arrive', false, 0, [1, 2, 3, 4, 5, 6]],
+  ['after a single failed request', true, 1, [1, 2, 3, 4, 5, 6]],
+  ['unless the service stays away, which is told', false, Infinity, [1, 5, 6]],
+] as const)
+  test(`a platform session repeats what was said while a provider was deaf for ten seconds, ${service}`, async () => {
+    const rig = await platformTextRig().start();
+    await rig.say();
+    rig.facts.membershipReachable = isReported;
+    let left: number = failures;
+    rig.askService = async () => {
+      if (left-- > 0) throw new Error('MEMBERSHIP_UNREACHABLE');
+      return rig.service;
+    };
+    rig.provider.silent = true;
+    await rig.say(3);
+    await rig.wait(4000);
+    rig.provider.silent = false;
+    await rig.say(2);
+    assert.equal(rig.session.hasLostSpeech, failures === Infinity);
+    await rig.stop();
+    assert.deepEqual(rig.spoken, heard);
+  });
+
 test('a membership service that answers with errors costs no connection over a loud song, and saves none that hangs', async () => {
   const rig = await platformTextRig().start();
   await rig.say(2);

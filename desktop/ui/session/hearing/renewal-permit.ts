@@ -1,6 +1,7 @@
 // Whether a connection that may be sound can be given up: the membership service grants each new one of a platform
 // session.
 import { SingleFlight, waitAtMost } from '../../../src/shared/async.ts';
+import { sleep } from '../../../src/shared/timers.ts';
 import type { ProviderLink } from '../connection/provider-link.ts';
 import type { SessionContext } from '../session-context.ts';
 
@@ -8,6 +9,9 @@ import type { SessionContext } from '../session-context.ts';
 const SERVICE_PAUSE_MS = 15_000;
 /** What the provider says may have to wait for the answer. */
 const SERVICE_ANSWERS_WITHIN_MS = 5000;
+/** The first requests of a trouble may fail by chance. */
+const REPEATED_TIMES = 2;
+const REPEATED_AFTER_MS = 1000;
 
 interface Neighbours {
   readonly ctx: SessionContext;
@@ -43,16 +47,22 @@ export class RenewalPermit {
 
   async #askService(): Promise<boolean> {
     const { ctx, isWorthless } = this.#parts;
-    const ask = () => ctx.host.refreshMembership();
-    const asked = ask()
-      .catch(ask)
-      .catch(() => null);
-    const answer = await waitAtMost(asked, SERVICE_ANSWERS_WITHIN_MS, ctx.timers);
-    if (answer?.serverReachable) return true;
+    if (await waitAtMost(this.#reachService(), SERVICE_ANSWERS_WITHIN_MS, ctx.timers)) return true;
     this.#serviceFailedAtMs = ctx.now();
     const { serverReachable } = await ctx.host.getMembershipStatus();
     // It answers with an error. That may concern new connections or not, and a provider that hangs must not cost any
     // speech.
     return serverReachable === true && isWorthless();
+  }
+
+  async #reachService(): Promise<boolean> {
+    const { host, timers } = this.#parts.ctx;
+    const ask = async () => (await host.refreshMembership().catch(() => null))?.serverReachable === true;
+    let isReached = await ask();
+    for (let left = this.serviceIsInTrouble ? 0 : REPEATED_TIMES; left > 0 && !isReached; left--) {
+      await sleep(REPEATED_AFTER_MS, timers);
+      isReached = await ask();
+    }
+    return isReached;
   }
 }

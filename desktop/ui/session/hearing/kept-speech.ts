@@ -17,7 +17,7 @@ const SPEECH_CHUNKS = 6;
 export class KeptSpeech {
   readonly buffer: IngressAudioBuffer;
   readonly #levels = new SoundLevels();
-  readonly #rhythm = new SpeechRhythm();
+  #rhythm = new SpeechRhythm();
   /** The last chunk that was let go of belonged to a sentence. */
   #afterSentence = false;
   #doubtfulLoss: Entry | null = null;
@@ -68,6 +68,12 @@ export class KeptSpeech {
   get oldestVoiceAgeMs(): number {
     const [oldest] = this.#levels.missedIn(this.#speechIn(this.#all));
     return oldest ? this.buffer.capturedMs - oldest.capturedAtMs : 0;
+  }
+
+  noteConnected(generation: number): void {
+    // It holds chunks under their places on the last connection, and this one gets them again.
+    this.#rhythm = new SpeechRhythm();
+    this.buffer.activate(generation);
   }
 
   /** It is as loud as the speech that the provider has translated so far. */

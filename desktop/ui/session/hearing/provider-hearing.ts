@@ -144,7 +144,7 @@ export class ProviderHearing {
     this.#signOfLife.noteConnected();
     this.#untranslated.forget();
     this.#connection = newConnection();
-    this.#parts.kept.buffer.activate(generation);
+    this.#parts.kept.noteConnected(generation);
     this.delay.noteConnected();
   }
 
@@ -153,9 +153,10 @@ export class ProviderHearing {
     const nowMs = ctx.now();
     if (chunk.audioClass === 'unjudged') this.#unjudgedSentAtMs = nowMs;
     const unansweredMs = Math.min(link.lifecycle.sessionAge(nowMs) ?? 0, this.sinceLastMessageMs);
-    const mayHideSpeech = chunk.level >= LOUD_MUSIC && unansweredMs >= HIDDEN_SPEECH_WAIT_MS;
+    const mayHaveMissedSpeech = unansweredMs >= HIDDEN_SPEECH_WAIT_MS;
+    const mayHideSpeech = mayHaveMissedSpeech && chunk.level >= LOUD_MUSIC;
     for (const heard of kept.judge(chunk, mayHideSpeech)) this.#stall.sent(heard, nowMs);
-    if (mayHideSpeech || !kept.isOpeningMusic) return;
+    if (mayHaveMissedSpeech || !kept.isOpeningMusic) return;
     // What came between its breaks was no speech either.
     this.#stall.forgetSpeech();
     this.#untranslated.forget();
@@ -259,6 +260,7 @@ export class ProviderHearing {
       const isRest = this.#stall.isSpeaking && event.kind !== 'session_finished';
       if (this.#signOfLife.isAwaited && !isRest) {
         this.#signOfLife.forgetHang();
+        if (event.kind !== 'session_finished') this.#stall.noteSlow();
         return this.#renew(reachedMs);
       }
       if (reachedMs !== undefined) this.#noteReached(reachedMs);

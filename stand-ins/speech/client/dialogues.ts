@@ -140,7 +140,7 @@ export function qwenTtsDialogue(reading: Reading): Dialogue {
 }
 
 const volcengineHeaders = (resource: string) => (key: string) => ({ 'X-Api-Resource-Id': resource, 'X-Api-Key': key });
-const nameIn = (events: Record<string, number>, number: number | undefined) =>
+const nameIn = (events: Record<string, number>, number: number) =>
   Object.keys(events).find((key) => events[key] === number) ?? `event ${number}`;
 
 export function volcengineAstDialogue(speaking: Speaking): Dialogue {
@@ -150,8 +150,9 @@ export function volcengineAstDialogue(speaking: Speaking): Dialogue {
     headers: volcengineHeaders(volcengineConfig.resourceId),
     read(frame) {
       const { data, ...fields } = astResponse.decode(frame);
-      const text = fields.event === astEvents.sessionFailed ? fields.responseMeta?.message : fields.text;
-      return { event: nameIn(astEvents, fields.event), text, audio: data, fields };
+      const event = fields.event ? nameIn(astEvents, fields.event) : 'error without event';
+      const text = /error|Failed/.test(event) ? fields.responseMeta?.message : fields.text;
+      return { event, text, audio: data, fields };
     },
     async talk({ send, hear, close }) {
       send(encodeStartSession({ sessionId, mode, targetLanguage: 'en' }));

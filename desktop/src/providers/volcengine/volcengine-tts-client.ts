@@ -24,6 +24,8 @@ export interface VolcengineTtsClientOptions extends Timing {
   readonly endpoint?: string;
   readonly resourceId?: string;
   readonly speaker?: string;
+  /** Only for a speaker that would else read the text as Chinese or English. */
+  readonly explicitLanguage?: string;
   readonly sampleRate?: number;
   /** For the opening and for each awaited frame. */
   readonly timeoutMs?: number;
@@ -82,12 +84,16 @@ export function sessionPayload(
   clause: Pick<Clause, 'requestId' | 'speedRatio'>,
   speaker: string,
   text?: string,
+  explicitLanguage?: string,
 ): string {
   const speech_rate = Math.round((clause.speedRatio - 1) * 100);
+  const audio_params = { format: 'pcm', sample_rate: TTS_SAMPLE_RATE, speech_rate };
+  // The service wants JSON in a string here, not an object.
+  const additions = explicitLanguage && JSON.stringify({ explicit_language: explicitLanguage });
   return JSON.stringify({
     user: { uid: clause.requestId },
     namespace: 'BidirectionalTTS',
-    req_params: { speaker, audio_params: { format: 'pcm', sample_rate: TTS_SAMPLE_RATE, speech_rate }, text },
+    req_params: { speaker, audio_params, additions, text },
     event: ttsEvent,
   });
 }
@@ -215,8 +221,12 @@ export class PersistentVolcengineTtsClient {
   /** Opens the clause's session and sends its whole text. Returns how long the opening took. */
   async #submit(connection: SeedTtsConnection, clause: Clause): Promise<number> {
     const { sessionId } = clause;
+    const { explicitLanguage } = this.#options;
     const send = (ttsEvent: number, text?: string) =>
-      connection.send(ttsEvent, { sessionId, payload: sessionPayload(ttsEvent, clause, this.speaker, text) });
+      connection.send(ttsEvent, {
+        sessionId,
+        payload: sessionPayload(ttsEvent, clause, this.speaker, text, explicitLanguage),
+      });
     send(EVENTS.START_SESSION);
     await connection.receiveExpected(EVENTS.SESSION_STARTED, this.timeoutMs, sessionId);
     const sessionStartAckMs = this.#now() - clause.startedAt;

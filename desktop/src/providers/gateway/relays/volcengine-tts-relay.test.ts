@@ -66,6 +66,26 @@ for (const [target, voice] of [
     );
   });
 
+const toldLanguages = [
+  ['en', undefined],
+  ['pt', undefined],
+  ['es', '{"explicit_language":"es-mx"}'],
+  ['ja', '{"explicit_language":"ja"}'],
+  ['id', '{"explicit_language":"id"}'],
+  ['de', undefined],
+  ['fr', undefined],
+] as const;
+for (const [target, additions] of toldLanguages)
+  test(`for "${target}", the service is told ${additions ?? 'no language'}`, async (t) => {
+    const { page, provider } = await openVoice(t, { target });
+    page.send(...speaking, finish);
+    await page.closed;
+    assert.deepEqual(
+      provider.requests.flatMap(({ payload }) => payload.req_params ?? []).map((sent) => asRecord(sent).additions),
+      [additions, additions],
+    );
+  });
+
 const half = appendText('x'.repeat(2000));
 const speaking = [configure, appendText('Hello.'), commit];
 const misuses: [(object | string)[], string][] = [

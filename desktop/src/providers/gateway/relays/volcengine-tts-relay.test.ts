@@ -11,6 +11,8 @@ import { closeSeenBy, dialWithoutPings, startRig, type RigOptions } from '../tes
 
 const PATH = '/api/tts/volcengine';
 const configure = update(ttsSession);
+/** In brackets, too. */
+const ALL_TEXT = '"max_length_to_filter_parenthesis":0';
 
 async function openVoice(t: TestContext, query?: PlainRecord, gateway?: RigOptions['gateway']) {
   const rig = await startRig(t, { gateway });
@@ -57,6 +59,7 @@ for (const [target, voice] of [
     assert.deepEqual(provider.requests[2]?.payload.req_params, {
       speaker: voice,
       audio_params: { format: 'pcm', sample_rate: 24000, speech_rate: 30 },
+      additions: `{${ALL_TEXT}}`,
       text: 'Two words',
     });
     // The finish came while the clause ran, and waited for it.
@@ -67,16 +70,16 @@ for (const [target, voice] of [
   });
 
 const toldLanguages = [
-  ['en', undefined],
-  ['pt', undefined],
-  ['es', '{"explicit_language":"es-mx"}'],
-  ['ja', '{"explicit_language":"ja"}'],
-  ['id', '{"explicit_language":"id"}'],
-  ['de', undefined],
-  ['fr', undefined],
+  ['en', `{${ALL_TEXT}}`],
+  ['pt', `{${ALL_TEXT}}`],
+  ['es', `{${ALL_TEXT},"explicit_language":"es-mx"}`],
+  ['ja', `{${ALL_TEXT},"explicit_language":"ja"}`],
+  ['id', `{${ALL_TEXT},"explicit_language":"id"}`],
+  ['de', `{${ALL_TEXT}}`],
+  ['fr', `{${ALL_TEXT}}`],
 ] as const;
 for (const [target, additions] of toldLanguages)
-  test(`for "${target}", the service is told ${additions ?? 'no language'}`, async (t) => {
+  test(`for "${target}", the service is told ${additions}`, async (t) => {
     const { page, provider } = await openVoice(t, { target });
     page.send(...speaking, finish);
     await page.closed;

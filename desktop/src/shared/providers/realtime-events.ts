@@ -75,6 +75,9 @@ export type TtsClientEvent =
   | { readonly type: 'input_text_buffer.commit' }
   | { readonly type: 'session.finish' };
 
+/** The code of a voice's error when only the line or the moment was bad: the same text may be sent again. */
+export const VOICE_AWAY_CODE = 'VOICE_AWAY';
+
 export interface RealtimeErrorEvent {
   readonly type: 'error';
   readonly trace_id?: string;

@@ -100,18 +100,17 @@ export function qwenTranslationDialogue(speaking: Speaking): Dialogue {
   };
 }
 
-/** Says nothing, but asks for one voice after the other, as long as `next` names one. */
-export function qwenVoicesDialogue(
-  next: () => string | undefined,
-  take: (voice: string, answer: Message) => void,
-): Dialogue {
+/** Says nothing, but asks for one voice after the other. Each gets one answer. */
+export function qwenVoicesDialogue(voices: readonly string[]): Dialogue {
   return {
     ...qwen,
     query: `?model=${QWEN38_MODEL}`,
     async talk(peer) {
-      for (let voice = next(); voice; voice = next()) {
+      for (const [at, voice] of voices.entries()) {
         peer.send(qwenEvent('session.update', { session: translationSession({ voice }) }));
-        take(voice, await peer.hear('session.updated', 'error', LEGACY_ERROR));
+        const { event } = await peer.hear('session.updated', 'error', LEGACY_ERROR);
+        // Once it has answered, it may refuse whatever comes next.
+        if (at > 0 && event !== 'session.updated') break;
       }
       await finishQwen(peer);
     },

@@ -48,6 +48,8 @@ export interface Speaking extends Choice {
 
 export interface Reading extends Choice {
   readonly texts: readonly string[];
+  /** Only for Seed TTS. */
+  readonly explicitLanguage?: string;
   readonly tempo?: number;
 }
 
@@ -173,9 +175,10 @@ function readSeed(frame: Buffer): Message {
   return { event: named, text, fields: { sessionId, errorCode, ...fields } };
 }
 
-export function seedTtsDialogue({ texts, tempo = 1, voice = volcengineConfig.ttsVoice }: Reading): Dialogue {
+export function seedTtsDialogue(reading: Reading): Dialogue {
+  const { texts, tempo = 1, voice = volcengineConfig.ttsVoice, explicitLanguage } = reading;
   const clause = { requestId: randomUUID(), speedRatio: tempo };
-  const payload = (event: number, text?: string) => sessionPayload(event, clause, voice, text);
+  const payload = (event: number, text?: string) => sessionPayload(event, clause, voice, text, explicitLanguage);
   return {
     headers: volcengineHeaders(volcengineConfig.ttsResourceId),
     read: readSeed,

@@ -202,7 +202,10 @@ function keepsFirstVoice(voice: unknown, id: string): unknown {
   return firstVoices.get(id);
 }
 
-/** Breaks off each answer when the next sentence begins, and may give it once more. */
+/**
+ * Breaks off each answer when the next sentence begins, and may give it once more. Without a `status`, it neither ends such
+ * an answer nor says what it translates.
+ */
 function interrupting(status: string, sendsAnew: boolean): StandInOptions['alter'] {
   const open = new Map<unknown, PlainRecord>();
   const broken = new Set<unknown>();
@@ -213,6 +216,7 @@ function interrupting(status: string, sendsAnew: boolean): StandInOptions['alter
     if (type === 'response.created') latest = id;
     if (type === 'conversation.item.created') open.set(latest, event);
     if (type === 'response.done') open.delete(id);
+    if (type === 'conversation.item.created' && !status) return [];
     if (type !== 'input_audio_buffer.speech_started') return broken.has(response_id ?? id) ? [] : [event];
     const ends = [...open].flatMap(([brokenId, link]) => {
       broken.add(brokenId);
@@ -224,7 +228,8 @@ function interrupting(status: string, sendsAnew: boolean): StandInOptions['alter
         { type: 'response.audio_transcript.done', response_id: again.id, item_id: item.id, transcript: 'Again.' },
         { type: 'response.done', response: again },
       ];
-      return [{ type: 'response.done', response: { id: brokenId, status } }, ...(sendsAnew ? anew : [])];
+      const end = { type: 'response.done', response: { id: brokenId, status } };
+      return [...(status ? [end] : []), ...(sendsAnew ? anew : [])];
     });
     open.clear();
     return [event, ...ends];
@@ -373,6 +378,15 @@ const cases: readonly Case[] = [
     [
       [/next sentence begins/, 'DIFFERENT', /^no: \d+ of \d+ are "incomplete"$/],
       [/sent anew/, 'DIFFERENT', /^(\d+) of \1$/],
+    ],
+  ],
+  [
+    'a Qwen that neither ends nor links what it breaks off',
+    'qwen',
+    { alter: interrupting('', false) },
+    [
+      [/next sentence begins/, 'DIFFERENT', /^no: \d+ of \d+ are "never done"$/],
+      [/sent anew/, 'not seen', /^it does not say what they translate$/],
     ],
   ],
   [

@@ -14,7 +14,8 @@ const CALLS_A_MINUTE = 10;
 const WRITTEN_SHARE = 0.8;
 /** By then it has noticed that the next sentence has begun. */
 const NOTICED_MS = 1000;
-const BROKEN_OFF = ['cancelled', 'incomplete'];
+const ENDLESS = 'never done';
+const BROKEN_OFF = ['cancelled', 'incomplete', ENDLESS];
 
 /** One that is missing among more than ten has another reason than the limit. */
 export function answersWithinAMinute({ real }: Evidence): Sight {
@@ -30,7 +31,8 @@ export function answersWithinAMinute({ real }: Evidence): Sight {
   const reasons = [...errorsIn(real).filter(isLater).map(wordsOf), real.isWhole ? '' : describeEnding(real)];
   const refusal = reasons.find((reason) => accountRefusalIn(reason) === 'quota');
   if (refusal) return sight(false, `${seen}: ${refusal}`);
-  if (Number.isNaN(real.finishAtMs)) return sight(null, seen);
+  // Then the silence is to blame, or the connection.
+  if (answered.length === 0 || Number.isNaN(real.finishAtMs)) return sight(null, seen);
   const said = letters(shortSentences.map(({ text }) => text).join(''));
   const written = eventsOf(real, 'source_final').filter(isLater);
   const isWritten = letters(written.map(textOfEvent).join('')).length >= WRITTEN_SHARE * said.length;
@@ -47,14 +49,14 @@ interface Answer {
   readonly endedAtMs: number;
 }
 
-function answersIn({ heard, events }: Conversation): readonly Answer[] {
+function answersIn({ heard, events, isWhole }: Conversation): readonly Answer[] {
   return heard.flatMap(({ event, fields, atMs }) => {
     const { id } = asRecord(fields?.response);
     if (event !== 'response.created') return [];
     const end = heard.find((other) => other.event === 'response.done' && asRecord(other.fields?.response).id === id);
     const item = heard.find((other) => other.fields?.response_id === id && other.fields?.item_id)?.fields?.item_id;
     const link = events.find(({ translationProviderUnitId }) => item && translationProviderUnitId === item);
-    const { status } = asRecord(end?.fields?.response);
+    const { status = isWhole && !end && ENDLESS } = asRecord(end?.fields?.response);
     return { source: link?.sourceProviderUnitId, status, begunAtMs: atMs, endedAtMs: end?.atMs ?? Infinity };
   });
 }
@@ -83,8 +85,9 @@ export function brokenOff({ real }: Evidence): Sight {
 
 export function sentAnew({ real }: Evidence): Sight {
   const answers = answersIn(real);
-  const broken = answers.filter(({ status, source }) => source && isOneOf(status, BROKEN_OFF));
+  const broken = answers.filter(({ status }) => isOneOf(status, BROKEN_OFF));
   if (broken.length === 0) return real.isWhole ? sight(true, 'none was broken off') : NOT_SEEN;
+  if (broken.some(({ source }) => !source)) return sight(null, 'it does not say what they translate');
   const anew = broken.filter((one) =>
     answers.some((other) => other.source === one.source && other.begunAtMs > one.begunAtMs),
   );

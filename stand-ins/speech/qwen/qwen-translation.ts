@@ -12,6 +12,7 @@ const HEARD_TOKENS_A_SECOND = 7;
 const SPOKEN_TOKENS_A_SECOND = 12.5;
 
 interface Session {
+  readonly conversationId: string;
   readonly modalities: readonly unknown[];
   readonly voice: unknown;
   readonly silenceMs: number;
@@ -35,7 +36,7 @@ function readSession(model: string, asked: PlainRecord): Session {
   const report = is38
     ? { model, output_modalities: modalities, translation, audio: { input: reported, output: { voice } } }
     : { ...asked, model, modalities, translation, voice, ...reported };
-  return { modalities, voice, silenceMs, increments: is38, report };
+  return { conversationId: newId('conv'), modalities, voice, silenceMs, increments: is38, report };
 }
 
 /** Of one answer. */
@@ -62,13 +63,7 @@ function qwenTurn(send: (event: QwenEvent) => void, session: Session, sentence: 
   const translation = speaks ? 'response.audio_transcript' : 'response.text';
   const content = speaks ? { type: 'audio', transcript: text } : { type: 'text', text };
   const { ids, piece, begun, whole } = answerParts(content);
-  const response = {
-    id: ids.response_id,
-    object: 'realtime.response',
-    conversation_id: newId('conv'),
-    modalities,
-    voice,
-  };
+  const response = { id: ids.response_id, conversation_id: session.conversationId, modalities, voice };
 
   function begin(): void {
     send({ type: 'response.created', response: { ...response, status: 'in_progress', output: [] } });

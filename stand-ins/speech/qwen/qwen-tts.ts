@@ -26,7 +26,7 @@ export function qwenTts(call: Call, model: string): Conversation<PlainRecord> {
   function respond(text: string): Promise<void> {
     const part = { type: 'audio', text: '' };
     const { ids, piece, begun, whole } = answerParts(part);
-    const response = { id: ids.response_id, object: 'realtime.response', voice };
+    const response = { id: ids.response_id, voice };
     const usage = { characters: countCharacters(text) };
     send({ type: 'response.created', response: { ...response, status: 'in_progress', output: [] } });
     send({ type: 'response.output_item.added', ...ids, output_index: 0, item: begun });

@@ -11,6 +11,7 @@ import { ManualClock } from '../../../../desktop/src/shared/testing/manual-clock
 import { asRecord, parseJson, type PlainRecord } from '../../../../desktop/src/shared/values.ts';
 import { createCertificate, trustCertificate } from '../../../certificate.ts';
 import type { Fault, Frame } from '../../faults.ts';
+import { newId } from '../../qwen/qwen-events.ts';
 import { saleScript } from '../../script.ts';
 import { NO_SUCH_NAME, type StandInOptions } from '../../server.ts';
 import { startSpeechStandIns } from '../../stand-ins.ts';
@@ -220,8 +221,8 @@ function interrupting(status: string, sendsAnew: boolean): StandInOptions['alter
     if (type !== 'input_audio_buffer.speech_started') return broken.has(response_id ?? id) ? [] : [event];
     const ends = [...open].flatMap(([brokenId, link]) => {
       broken.add(brokenId);
-      const item = { ...asRecord(link.item), id: `${asRecord(link.item).id}_2` };
-      const again = { id: `${brokenId}_2`, status: 'completed' };
+      const item = { ...asRecord(link.item), id: newId('item') };
+      const again = { id: newId('resp'), status: 'completed' };
       const anew = [
         { type: 'response.created', response: again },
         { ...link, item },
@@ -262,7 +263,7 @@ function joining(): StandInOptions['alter'] {
     if (type === 'input_audio_buffer.speech_started' && sentences++ % 2 === 0) dropped.add(item_id);
     if (type === 'conversation.item.created' && dropped.has(previous_item_id)) dropped.add(asRecord(event.item).id);
     if (!String(type).endsWith('.completed')) return dropped.has(item_id) ? [] : [event];
-    const whole = `${before}${transcript}`;
+    const whole = before + String(transcript);
     before = dropped.has(item_id) ? whole : '';
     return dropped.has(item_id) ? [] : [{ ...event, transcript: whole }];
   });

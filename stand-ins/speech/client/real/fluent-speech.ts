@@ -1,6 +1,6 @@
 // What a conversation shows of sentences that follow each other quickly, as in every sale.
 import { accountRefusalIn } from '../../../../desktop/src/shared/providers/account-refusal.ts';
-import { asRecord, isOneOf } from '../../../../desktop/src/shared/values.ts';
+import { asRecord, isOneOf, textOf } from '../../../../desktop/src/shared/values.ts';
 import { textOfEvent } from '../../../../desktop/ui/session/provider-events/provider-event.ts';
 import { isEmptyTranslationFinal } from '../../../../desktop/ui/session/provider-events/provider-text.ts';
 import { CHUNK_MS } from '../dialogues.ts';
@@ -44,7 +44,7 @@ export function answersWithinAMinute({ real }: Evidence): Sight {
 interface Answer {
   /** The sentence that it translates, under Qwen's id. */
   readonly source?: string;
-  readonly status?: unknown;
+  readonly status: string;
   readonly begunAtMs: number;
   readonly endedAtMs: number;
 }
@@ -56,7 +56,7 @@ function answersIn({ heard, events, isWhole }: Conversation): readonly Answer[] 
     const end = heard.find((other) => other.event === 'response.done' && asRecord(other.fields?.response).id === id);
     const item = heard.find((other) => other.fields?.response_id === id && other.fields?.item_id)?.fields?.item_id;
     const link = events.find(({ translationProviderUnitId }) => item && translationProviderUnitId === item);
-    const { status = isWhole && !end && ENDLESS } = asRecord(end?.fields?.response);
+    const status = end || !isWhole ? textOf(asRecord(end?.fields?.response).status) : ENDLESS;
     return { source: link?.sourceProviderUnitId, status, begunAtMs: atMs, endedAtMs: end?.atMs ?? Infinity };
   });
 }

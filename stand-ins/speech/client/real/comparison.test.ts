@@ -303,7 +303,7 @@ const cases: readonly Case[] = [
       [/speech begins and ends/, 'DIFFERENT', /0 and 0 times for 15/],
       [/`speech_started`/, 'not seen', /$/],
       [/`speech_stopped`/, 'not seen', /$/],
-      [/its own answer/, 'DIFFERENT', /no, a running total: 38, 39, /],
+      [/its own answer/, 'DIFFERENT: stops platform sales', /no, a running total: 38, 39, /],
       [/`\.delta` or as/, 'DIFFERENT', /\.text$/],
       [/in a lump/, 'DIFFERENT', /of sound came within/],
       [/models exist/, 'DIFFERENT', /refuses qwen3\.5-livetranslate-flash-realtime \(.* does not exist/],

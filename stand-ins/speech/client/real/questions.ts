@@ -97,6 +97,14 @@ export const QUESTIONS = {
       of: ['qwenTranslation'],
       see: readableUsage,
     },
+    {
+      // A running total would be charged again with each answer, until the wallet is empty.
+      question: 'Does `usage` count its own answer only?',
+      assumed: 'yes',
+      file: USAGE,
+      of: ['qwenTranslation'],
+      see: ownUsage,
+    },
   ],
   'costs something': [
     {
@@ -138,13 +146,6 @@ export const QUESTIONS = {
       file: CONFIGS,
       of: ['qwenTts'],
       see: (evidence) => existing(evidence, 'model'),
-    },
-    {
-      question: 'Does `usage` count its own answer only?',
-      assumed: 'yes',
-      file: USAGE,
-      of: ['qwenTranslation'],
-      see: ownUsage,
     },
     {
       question: 'Do answers go on when the next sentence begins?',

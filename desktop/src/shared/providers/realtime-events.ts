@@ -75,6 +75,9 @@ export type TtsClientEvent =
   | { readonly type: 'input_text_buffer.commit' }
   | { readonly type: 'session.finish' };
 
+/** The code of a voice's error when only the line or the moment was bad: the same text may be sent again. */
+export const VOICE_AWAY_CODE = 'VOICE_AWAY';
+
 export interface RealtimeErrorEvent {
   readonly type: 'error';
   readonly trace_id?: string;
@@ -92,7 +95,7 @@ export interface TokenDetails {
   readonly audio_tokens?: number;
 }
 
-/** `response.usage` of Qwen's "response.done": the running total of its connection, which the platform route meters. */
+/** `response.usage` of Qwen's "response.done": that of this one answer. The platform route adds them up. */
 export interface QwenUsage {
   readonly total_tokens: number;
   readonly input_tokens: number;

@@ -117,10 +117,11 @@ class VoiceSocket extends FarSocket {
     if (type === 'input_text_buffer.append') this.#text = textOf(text);
     if (type !== 'input_text_buffer.commit') return;
     const id = `response-${++this.#responses}`;
-    const { separateVoiceMs, voiceSockets, voiceRefusal } = this.provider;
-    if (voiceRefusal)
+    const { separateVoiceMs, voiceSockets, voiceRefusal, voiceRefusalCode: code, unspeakable } = this.provider;
+    const refusal = voiceRefusal || (unspeakable.has(numberIn(this.#text)) && 'This text cannot be spoken');
+    if (refusal)
       return this.later(40, () => {
-        this.receive({ type: 'error', error: { message: voiceRefusal } });
+        this.receive({ type: 'error', error: { message: refusal, code } });
         this.hangUp(1011);
       });
     const packetMs = separateVoiceMs / VOICE_PACKETS;
@@ -345,6 +346,9 @@ export class ScriptedProvider {
   separateVoiceMs = VOICE_MS;
   /** The separate voice connects, and answers every text with this error. */
   voiceRefusal = '';
+  voiceRefusalCode: string | undefined;
+  /** Sentences that the separate voice refuses to say, each time with an error. */
+  readonly unspeakable = new Set<number>();
   /** It takes audio, and says nothing. */
   silent = false;
   /** While it is set, it runs in place of the confirmation of a translation session. */

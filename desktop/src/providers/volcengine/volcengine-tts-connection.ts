@@ -37,13 +37,13 @@ function providerFailure(frame: SeedTtsFrame): string | undefined {
   return undefined;
 }
 
-/** The service minds what it was asked. Any other error may come from the line, or just from the moment. */
+/** The service refuses what it was asked. Any other error may come from the line, or just from the moment. */
 export class SeedTtsRefusal extends Error {}
 
 /** Of `words`, which are the service's own, only the kind of a refusal is taken. */
 export function refusalBy(words: string, failure: string): Error {
   const message = failure + refusalNote(words);
-  // A session that was lost with its line counts for a while yet.
+  // Too many sessions at once: one that was lost with its line may count for a while yet.
   return /concurren/i.test(words) ? new Error(message) : new SeedTtsRefusal(message);
 }
 

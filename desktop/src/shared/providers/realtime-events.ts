@@ -75,7 +75,7 @@ export type TtsClientEvent =
   | { readonly type: 'input_text_buffer.commit' }
   | { readonly type: 'session.finish' };
 
-/** The code of a voice's error when only the line or the moment was bad: the same text may be sent again. */
+/** The code of a separate voice's error that says nothing against the text: the line was lost, or the service is busy. */
 export const VOICE_AWAY_CODE = 'VOICE_AWAY';
 
 export interface RealtimeErrorEvent {

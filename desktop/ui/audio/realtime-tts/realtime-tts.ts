@@ -50,7 +50,7 @@ export class RealtimeTtsSession {
     return this.#status;
   }
 
-  /** The request whose text the service minds. It ended the session. */
+  /** The request whose text the service refused. That has ended the session. */
   get refusedRequestId(): string | undefined {
     return this.#refusedRequestId;
   }

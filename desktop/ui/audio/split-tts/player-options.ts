@@ -39,7 +39,7 @@ export interface SpokenCue {
 export interface SubtitleFallbackCue extends SpokenCue {
   readonly sourceText: string;
   readonly structuralKey?: string;
-  /** The service minds this very text. */
+  /** The service has refused this very text. */
   readonly refused?: boolean;
 }
 

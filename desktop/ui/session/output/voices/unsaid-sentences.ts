@@ -93,13 +93,16 @@ export class UnsaidSentences {
 
   takeFrom(player: SplitTtsPlayer): void {
     const lost = player.drainUnplayedForSubtitleFallback(TERMINAL_FAILURE);
+    const unsaid = this.#withoutRefused(player, lost);
+    this.#cues = [...unsaid, ...this.#cues];
     const { ending, link } = this.#parts;
+    // The next text has its own two tries. Each first one counts: a voice that refuses text after text is in trouble.
+    if (unsaid !== lost) this.#silentFailures = 0;
     // A stop that only plays what has come does not wait for the translation's line.
-    if (!link.lost || ending.drain?.playingAudio) {
+    else if (!link.lost || ending.drain?.playingAudio) {
       this.#silentFailures++;
       this.#failures++;
     }
-    this.#cues = [...this.#withoutRefused(player, lost), ...this.#cues];
     const isPatient = this.#silentFailures <= MOST_SILENT_FAILURES && this.#failures <= MOST_FAILURES;
     if (!isPatient || this.#givenUp) this.#giveWayToSubtitles(player);
     else this.#wait();
@@ -147,9 +150,6 @@ export class UnsaidSentences {
     this.#refusedText = next.text;
     if (!isRepeated) return cues;
     this.#showInPlaceOfVoice(player, [next]);
-    // The next text has its own two tries, but a voice that refuses one after another is in trouble itself.
-    this.#silentFailures = 0;
-    this.#failures--;
     this.#recordFallback('refused', 1);
     return others;
   }

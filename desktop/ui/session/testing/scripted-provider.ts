@@ -148,6 +148,7 @@ class Lane {
 
 const isSourceFrame = ({ type }: PlainRecord) =>
   /^(input_audio_buffer|source_transcript|.*transcription)/.test(textOf(type));
+const isDetection = ({ type }: PlainRecord) => textOf(type).startsWith('input_audio_buffer.');
 const isSourceText = ({ type }: PlainRecord) => /transcription\.completed|source_transcript\.done/.test(textOf(type));
 const tellsOfSpeech = (frame: PlainRecord) => isSourceFrame(frame) || frame.type === 'conversation.item.created';
 const isVoicePacket = ({ type }: PlainRecord) => type === 'response.audio.delta';
@@ -254,8 +255,10 @@ class TranslationSocket extends FarSocket {
         0,
         frames.findIndex(({ type }) => type !== 'input_audio_buffer.speech_stopped'),
       );
-    if (provider.onlyWrites || provider.untranslated.has(utterance.sentence))
-      return this.receive(...frames.filter(isSourceFrame), ...(provider.answersEmpty ? frames.flatMap(emptied) : []));
+    if (provider.onlyWrites || provider.untranslated.has(utterance.sentence)) {
+      const source = frames.filter(provider.writesNothing ? isDetection : isSourceFrame);
+      return this.receive(...source, ...(provider.answersEmpty ? frames.flatMap(emptied) : []));
+    }
     if (provider.onlyTranslates) return this.#sendText(frames.filter((frame) => !tellsOfSpeech(frame)));
     const sources = provider.sourceLagMs > 0 ? frames.filter(isSourceText) : [];
     this.#sendText(frames.filter((frame) => !sources.includes(frame)));
@@ -338,6 +341,8 @@ export class ScriptedProvider {
   readonly untranslated = new Set<number>();
   /** It writes down what is said, and that is all. */
   onlyWrites = false;
+  /** Of what it does not translate, Qwen says only where it has heard speech. */
+  writesNothing = false;
   /** What it does not translate, Qwen answers with an empty text and an empty voice. */
   answersEmpty = false;
   /** Qwen says nothing of what it has heard, and translates it. */

@@ -319,13 +319,13 @@ const cases: readonly Case[] = [
   [
     'a Qwen that is late and knows every name',
     'qwen',
-    { alter: wholeSentences, faults: [neutral, { kind: 'slow', byMs: 5000 }], lacks: [] },
+    { alter: wholeSentences, faults: [neutral, { kind: 'slow', byMs: 9000 }], lacks: [] },
     [
-      [/`speech_started`/, 'DIFFERENT', /^5\.\d+ s/],
-      [/`speech_stopped`/, 'DIFFERENT', /^5\.\d+ s/],
+      [/`speech_started`/, 'DIFFERENT', /^9\.\d+ s/],
+      [/`speech_stopped`/, 'DIFFERENT', /^9\.\d+ s/],
       [/first text/, 'DIFFERENT', /^1\d\.\d+ s/],
-      [/the first sound\?/, 'DIFFERENT', /^[78]\.\d+ s/],
-      [/`session\.finish`/, 'DIFFERENT', /after 5\.\d+ s/],
+      [/the first sound\?/, 'DIFFERENT', /^1[12]\.\d+ s/],
+      [/`session\.finish`/, 'DIFFERENT', /after 9\.\d+ s/],
       [/`\.delta` or as/, 'DIFFERENT', /only whole sentences/],
       [/in `usage`/, 'DIFFERENT', /no: \{"tokens":5\}/],
       [/its own answer/, 'not seen', /$/],

@@ -28,7 +28,7 @@ export const encodeEvent = (event: QwenEvent) => JSON.stringify({ event_id: newE
 /** What one answer consists of, as its events and its "response.done" describe it. */
 export function answerParts(content: PlainRecord) {
   const ids = { response_id: newId('resp'), item_id: newId('item') };
-  const item = { id: ids.item_id, type: 'message', role: 'assistant' } as const;
+  const item = { id: ids.item_id, role: 'assistant' } as const;
   const place = { output_index: 0, content_index: 0 };
   return {
     ids,

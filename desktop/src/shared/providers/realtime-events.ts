@@ -142,7 +142,7 @@ export type QwenTranslationEvent =
   | {
       readonly type: 'conversation.item.created';
       readonly previous_item_id?: string;
-      readonly item: { readonly id: string; readonly type: 'message'; readonly role: 'assistant' | 'user' };
+      readonly item: { readonly id: string; readonly type?: 'message'; readonly role: 'assistant' | 'user' };
     }
   | { readonly type: 'response.created'; readonly response: { readonly id: string; readonly status?: string } }
   | (OfUnit & { readonly type: 'response.text.delta' | 'response.audio_transcript.delta'; readonly delta: string })

@@ -27,7 +27,7 @@ interface Utterance {
 export function qwenFrames({ sentence, start, end }: Utterance, withVoice: boolean, take = 0): PlainRecord[] {
   const source = `source-${sentence}`;
   const answer = { response_id: `response-${sentence}`, item_id: `translation-${sentence}` };
-  const item = { id: answer.item_id, type: 'message', role: 'assistant' };
+  const item = { id: answer.item_id, role: 'assistant', status: 'in_progress', content: [] };
   const text = translationOf(sentence);
   const [growing, whole] = withVoice ? ['response.audio_transcript', 'transcript'] : ['response.text', 'text'];
   const voice = new Uint8Array(new Int16Array(VOICE_MS * 24).fill(voiceLevelOf(sentence) + (take % 2)).buffer);

@@ -118,7 +118,7 @@ export class MessageRouter {
     if (event.kind !== 'ignored') this.#lastEventAtMs = ctx.now();
     hearing.take(event, generation, () => {
       if (event.kind === 'source_final') ending.drain?.sourceFinal();
-      this.#accept(event, asRecord(frame));
+      this.#stream.answerEnds.take(event, () => this.#accept(event, asRecord(frame)));
     });
   }
 
@@ -152,7 +152,8 @@ export class MessageRouter {
     this.#kindCounts[kind] = (this.#kindCounts[kind] ?? 0) + 1;
     if (isOneOf(kind, PROVIDER_RESPONSE_EVIDENCE_KINDS)) link.witness.observeResponse(link.generation, kind);
 
-    if (kind === 'error') return this.#reportError(event);
+    const isBrokenOff = event.refusesSpeech && !this.#stream.isInterrupted(event);
+    if (kind === 'error' || isBrokenOff) return this.#reportError(event);
     if (kind === 'session_finished') return this.#finishSession(link.generation);
     if (!isEmptyTranslationFinal(event)) return this.#stream.accept(event);
     ctx.events.record('provider.empty_translation_final_ignored', {

@@ -175,6 +175,21 @@ for (const refusal of [
     assert.equal(rig.provider.translationSockets.length, 2);
   });
 
+test('a minute in which every answer of Qwen fails costs two sentences, and less than ten connections', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.say();
+  const refusal = { type: 'response.done', response: { id: 'r', status: 'failed', output: [] } };
+  const { refused } = Object.assign(rig.provider, { refusal });
+  for (let sentence = 2; sentence <= 60; sentence++) refused.add(sentence);
+  await rig.say(30);
+  refused.clear();
+  await rig.say(30);
+  await rig.stop();
+  const kept = Array.from({ length: 58 }, (_, index) => index + 4);
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, ...kept));
+  assert.ok(rig.provider.translationSockets.length < 10, `${rig.provider.translationSockets.length} connections`);
+});
+
 const tooMany = { code: 'rate_limit_exceeded' };
 for (const refusal of [
   { type: 'response.done', response: { id: 'r', status: 'failed', status_details: { error: tooMany }, output: [] } },

@@ -1,5 +1,6 @@
 // The one door for the messages of the active connection. It owns what outlives a connection: counts and the transcript.
 import { PROVIDER_RESPONSE_EVIDENCE_KINDS } from '../../../src/shared/session-control/metrics/vocabulary.ts';
+import { refusesQwenContent } from '../../../src/shared/providers/qwen-frames.ts';
 import { asRecord, isOneOf, type PlainRecord } from '../../../src/shared/values.ts';
 import type { OnConnectionFault } from '../connection/fault-notices.ts';
 import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
@@ -190,15 +191,17 @@ export class MessageRouter {
 
   #recoverFrom(event: NormalizedProviderEvent): void {
     const { ctx, hearing, link, onConnectionFault } = this.#parts;
-    const { errorMessage = '真实接口返回错误', accountRefusal } = event;
+    const { errorMessage = '真实接口返回错误', accountRefusal, providerErrorType } = event;
     // Whatever was said, an unpaid account would have been refused.
     const unitId = accountRefusal ? undefined : this.#refusedUnitId(event);
     link.noteRejection(ownAccountRefusal(ctx.settings, accountRefusal));
     const { providerErrorCode } = errorEventFields(event);
     const code = providerErrorCode === UNKNOWN_ERROR_CODE ? null : providerErrorCode;
     // An error that names a sentence leaves the connection as it was.
-    if (unitId === '' || (unitId && hearing.noteRefusal(unitId))) return;
-    if (!unitId && !accountRefusal) hearing.noteEnd();
+    if (unitId === '') return;
+    if (unitId && hearing.noteRefusal(unitId, refusesQwenContent(`${providerErrorCode} ${providerErrorType}`)))
+      return this.#stream.accept({ ...event, kind: 'translation_cancelled' });
+    if (!accountRefusal) hearing.noteEnd();
     const message = code ? `${errorMessage}（代码 ${code}）` : errorMessage;
     onConnectionFault({ message, providerErrorCode: code });
   }

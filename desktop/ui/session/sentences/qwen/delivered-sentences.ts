@@ -90,6 +90,7 @@ export class DeliveredSentences {
   /** Call it whenever more of the translation has come. */
   confirmWhenWhole(unitId: string): void {
     if (!this.#isWhole(unitId)) return;
+    this.#parts.hearing.noteTranslated();
     const { speech } = this.#parts.link.lifecycle;
     const sourceUnitId = this.#relations.sourceForTranslation(unitId);
     if (sourceUnitId) this.recognise(sourceUnitId);

@@ -1,6 +1,6 @@
 // The one door for the messages of the active connection. It owns what outlives a connection: counts and the transcript.
-import { PROVIDER_RESPONSE_EVIDENCE_KINDS } from '../../../src/shared/session-control/metrics/vocabulary.ts';
 import { refusesQwenContent } from '../../../src/shared/providers/qwen-frames.ts';
+import { PROVIDER_RESPONSE_EVIDENCE_KINDS } from '../../../src/shared/session-control/metrics/vocabulary.ts';
 import { asRecord, isOneOf, type PlainRecord } from '../../../src/shared/values.ts';
 import type { OnConnectionFault } from '../connection/fault-notices.ts';
 import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
@@ -199,8 +199,11 @@ export class MessageRouter {
     const code = providerErrorCode === UNKNOWN_ERROR_CODE ? null : providerErrorCode;
     // An error that names a sentence leaves the connection as it was.
     if (unitId === '') return;
-    if (unitId && hearing.noteRefusal(unitId, refusesQwenContent(`${providerErrorCode} ${providerErrorType}`)))
-      return this.#stream.accept({ ...event, kind: 'translation_cancelled' });
+    const refusesWords = refusesQwenContent(`${providerErrorCode} ${providerErrorType}`);
+    if (unitId && hearing.noteRefusal(unitId, refusesWords)) {
+      if (event.translationProviderUnitId) this.#stream.accept({ ...event, kind: 'translation_cancelled' });
+      return;
+    }
     if (!accountRefusal) hearing.noteEnd();
     const message = code ? `${errorMessage}（代码 ${code}）` : errorMessage;
     onConnectionFault({ message, providerErrorCode: code });

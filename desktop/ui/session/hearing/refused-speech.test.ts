@@ -178,11 +178,9 @@ for (const refusal of [
 test('a minute in which every answer of Qwen fails costs two sentences, and less than ten connections', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.say();
-  const refusal = { type: 'response.done', response: { id: 'r', status: 'failed', output: [] } };
-  const { refused } = Object.assign(rig.provider, { refusal });
-  for (let sentence = 2; sentence <= 60; sentence++) refused.add(sentence);
+  rig.provider.fails = true;
   await rig.say(30);
-  refused.clear();
+  rig.provider.fails = false;
   await rig.say(30);
   await rig.stop();
   const kept = Array.from({ length: 58 }, (_, index) => index + 4);

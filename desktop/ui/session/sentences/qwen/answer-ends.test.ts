@@ -1,33 +1,26 @@
 // Half a translation does not pass for a whole one.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { textOf, type PlainRecord } from '../../../../src/shared/values.ts';
 import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import { rowsOf, translationOf } from '../../testing/numbered-sentences.ts';
 import { qwenFrames } from '../../testing/scripted-provider.ts';
 import { QWEN, ROADS, SessionRig } from '../../testing/session-rig.ts';
 
-const answerTo = (sentence: number, withVoice: boolean) =>
-  qwenFrames({ sentence, start: 0, end: 0 }, withVoice).slice(3);
-
-/** What Qwen sends of an answer that it breaks off: its beginning, and its ends. */
-function halfAnswerTo(sentence: number, withVoice: boolean, status: string) {
-  const text = translationOf(sentence);
-  const frames = JSON.stringify(answerTo(sentence, withVoice).filter(({ delta }) => delta !== text.slice(4)));
-  const half = frames.replaceAll(text, text.slice(0, 4)).replace('completed', status);
-  const begun = JSON.parse(half.replaceAll('translation-', 'begun-').replaceAll('response-', 'first-'));
-  const endsAt = begun.findIndex(({ type }: { type: string }) => /(text|transcript)\.done$/.test(type));
-  return { beginning: begun.slice(0, endsAt), ends: begun.slice(endsAt) };
-}
+const answerTo = (sentence: number, withVoice: boolean, status?: string) =>
+  qwenFrames({ sentence, start: 0, end: 0 }, withVoice, 0, status).slice(3);
 
 /** The next sentence breaks off the translation of this one. */
 async function sayInterrupted(rig: SessionRig, status: string, isSentAnew: boolean): Promise<void> {
   const { provider, plan } = rig;
   const withVoice = plan.settings.outputMode === 'voice';
   const sentence = provider.latestSentence;
-  const { beginning, ends } = halfAnswerTo(sentence, withVoice, status);
-  provider.socket.receive(...beginning);
+  const half = JSON.stringify(answerTo(sentence, withVoice, status));
+  const frames = JSON.parse(half.replaceAll('translation-', 'begun-').replaceAll('response-', 'first-'));
+  const endsAt = frames.findIndex(({ type }: PlainRecord) => /(text|transcript)\.done$/.test(textOf(type)));
+  provider.socket.receive(...frames.slice(0, endsAt));
   await rig.speak(200);
-  provider.socket.receive(...ends);
+  provider.socket.receive(...frames.slice(endsAt));
   if (isSentAnew) provider.socket.receive(...answerTo(sentence, withVoice));
   await rig.speak(400, { goesOn: true });
   await rig.wait(400);
@@ -54,7 +47,7 @@ for (const settings of [QWEN, ROADS['Qwen with subtitles']])
         assert.equal(rig.provider.translationSockets.length, 1);
       });
 
-const isWhole = ({ type }: { type?: unknown }) => type === 'response.done';
+const isWhole = ({ type }: PlainRecord) => type === 'response.done';
 
 for (const [what, happen] of [
   ['never tells whether it is whole', () => {}],

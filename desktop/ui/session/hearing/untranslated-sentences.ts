@@ -1,5 +1,5 @@
-// Notices what a provider has written down and not translated: all that is said, or a few sentences before it goes on
-// with a later one. It is not silent, and would answer any question. But another connection may translate them.
+// Notices what a provider has heard or written down and not translated: all that is said, or a few sentences before it
+// goes on with a later one. It is not silent, and would answer any question. But another connection may translate them.
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
 import type { ProviderLink } from '../connection/provider-link.ts';
@@ -43,7 +43,7 @@ function isTranslation(event: NormalizedProviderEvent): boolean {
 
 export class UntranslatedSentences {
   readonly #parts: Neighbours;
-  /** When each sentence was written down since the last translation, in their order. */
+  /** When each sentence was heard or written down since the last translation, in their order. */
   readonly #waiting = new Map<SentenceId, number>();
   /** The sentence that Qwen translates. */
   #linked: string | undefined;
@@ -94,11 +94,14 @@ export class UntranslatedSentences {
 
   /** Returns true when another connection is worth asking for what this one has left out. */
   take(event: NormalizedProviderEvent): boolean {
-    const { kept, link } = this.#parts;
+    const { ctx, kept, link } = this.#parts;
     const { speech } = link.lifecycle;
     const { kind, sourceProviderUnitId = '', providerUnitId = sourceProviderUnitId } = event;
     const { startTimeMs = speech.startOf(providerUnitId) } = event;
+    // What Qwen has heard it also writes down, unless the rest of it hangs.
+    if (kind === 'speech_stopped' && kept.isSellerAt(startTimeMs)) this.#waiting.set(providerUnitId, ctx.now());
     if (kind === 'source_final') {
+      this.#waiting.delete(providerUnitId);
       // It may also write down the songs in the room, or a sentence only after its translation.
       if (!speech.isSettled(providerUnitId) && kept.isSellerAt(startTimeMs)) this.#noteWritten(event, startTimeMs);
       return false;

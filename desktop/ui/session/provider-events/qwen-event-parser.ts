@@ -23,7 +23,8 @@ const IGNORED: EventContent = { kind: 'ignored' };
 const failure = (errorMessage: string): EventContent => ({ kind: 'error', errorMessage });
 
 function linkOf(frame: PlainRecord): EventContent {
-  const { id, type, role } = asRecord(frame.item);
+  // The documents list no `type`.
+  const { id, type = 'message', role } = asRecord(frame.item);
   const translationProviderUnitId = safeProviderId(id);
   const sourceProviderUnitId = safeProviderId(frame.previous_item_id);
   if (type !== 'message' || role !== 'assistant' || !translationProviderUnitId || !sourceProviderUnitId) return IGNORED;

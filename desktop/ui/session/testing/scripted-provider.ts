@@ -35,7 +35,7 @@ export function qwenFrames(
 ): PlainRecord[] {
   const source = `source-${sentence}`;
   const answer = { response_id: `response-${sentence}`, item_id: `translation-${sentence}` };
-  const item = { id: answer.item_id, type: 'message', role: 'assistant' };
+  const item = { id: answer.item_id, role: 'assistant', status: 'in_progress', content: [] };
   const pieces = [translationOf(sentence).slice(0, 4), translationOf(sentence).slice(4)];
   const said = pieces.slice(0, status === 'completed' ? 2 : 1);
   const [growing, whole] = withVoice ? ['response.audio_transcript', 'transcript'] : ['response.text', 'text'];
@@ -125,10 +125,11 @@ class VoiceSocket extends FarSocket {
     if (type === 'input_text_buffer.append') this.#text = textOf(text);
     if (type !== 'input_text_buffer.commit') return;
     const id = `response-${++this.#responses}`;
-    const { separateVoiceMs, voiceSockets, voiceRefusal } = this.provider;
-    if (voiceRefusal)
+    const { separateVoiceMs, voiceSockets, voiceRefusal, voiceRefusalCode: code, unspeakable } = this.provider;
+    const refusal = voiceRefusal || (unspeakable.has(numberIn(this.#text)) && 'This text cannot be spoken');
+    if (refusal)
       return this.later(40, () => {
-        this.receive({ type: 'error', error: { message: voiceRefusal } });
+        this.receive({ type: 'error', error: { message: refusal, code } });
         this.hangUp(1011);
       });
     const packetMs = separateVoiceMs / VOICE_PACKETS;
@@ -155,6 +156,7 @@ class Lane {
 
 const isSourceFrame = ({ type }: PlainRecord) =>
   /^(input_audio_buffer|source_transcript|.*transcription)/.test(textOf(type));
+const isDetection = ({ type }: PlainRecord) => textOf(type).startsWith('input_audio_buffer.');
 const isSourceText = ({ type }: PlainRecord) => /transcription\.completed|source_transcript\.done/.test(textOf(type));
 const tellsOfSpeech = (frame: PlainRecord) => isSourceFrame(frame) || frame.type === 'conversation.item.created';
 const isVoicePacket = ({ type }: PlainRecord) => type === 'response.audio.delta';
@@ -262,8 +264,10 @@ class TranslationSocket extends FarSocket {
         0,
         frames.findIndex(({ type }) => type !== 'input_audio_buffer.speech_stopped'),
       );
-    if (provider.onlyWrites || provider.untranslated.has(utterance.sentence))
-      return this.receive(...frames.filter(isSourceFrame), ...(provider.answersEmpty ? frames.flatMap(emptied) : []));
+    if (provider.onlyWrites || provider.untranslated.has(utterance.sentence)) {
+      const source = frames.filter(provider.writesNothing ? isDetection : isSourceFrame);
+      return this.receive(...source, ...(provider.answersEmpty ? frames.flatMap(emptied) : []));
+    }
     if (provider.onlyTranslates) return this.#sendText(frames.filter((frame) => !tellsOfSpeech(frame)));
     const sources = provider.sourceLagMs > 0 ? frames.filter(isSourceText) : [];
     this.#sendText(frames.filter((frame) => !sources.includes(frame)));
@@ -346,6 +350,8 @@ export class ScriptedProvider {
   readonly untranslated = new Set<number>();
   /** It writes down what is said, and that is all. */
   onlyWrites = false;
+  /** Of what it does not translate, Qwen says only where it has heard speech. */
+  writesNothing = false;
   /** What it does not translate, Qwen answers with an empty text and an empty voice. */
   answersEmpty = false;
   /** Qwen says nothing of what it has heard, and translates it. */
@@ -356,6 +362,9 @@ export class ScriptedProvider {
   voiceRefusal = '';
   /** Every answer of Qwen fails in the middle. */
   fails = false;
+  voiceRefusalCode: string | undefined;
+  /** Sentences that the separate voice refuses to say, each time with an error. */
+  readonly unspeakable = new Set<number>();
   /** It takes audio, and says nothing. */
   silent = false;
   /** While it is set, it runs in place of the confirmation of a translation session. */

@@ -190,6 +190,7 @@ export class ChromiumWindow implements PageWindow {
     page.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === id) this.#frameAddress = url;
     });
+    // Whoever hears of the load shows the window, and the user may close it at once.
     page.on('Page.loadEventFired', () => void touched.then(() => this.#announceLoad()));
   }
 

@@ -1,6 +1,7 @@
 // Starts Linux helper programs for a script or a test. They always end when this process ends.
 import { spawn, type ChildProcessByStdio } from 'node:child_process';
 import { once } from 'node:events';
+import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 
 export interface Helper {
@@ -27,11 +28,14 @@ export function startHelper(program: string, args: readonly string[], env = proc
   return { program, child, exited, errorOutput: () => errorOutput };
 }
 
-/** Returns the helper's first output. Fails if it exits without printing anything. */
-export async function helperOutput({ program, child, exited, errorOutput }: Helper): Promise<string> {
-  const printed = await Promise.race([once(child.stdout, 'data'), exited]);
-  if (!Array.isArray(printed)) throw new Error(`${program} did not start: ${errorOutput().trim()}`);
-  return String(printed[0]).trim();
+/** Waits for a line that matches, whatever the helper prints before it. Fails if it exits first. */
+export async function helperLine({ program, child, exited, errorOutput }: Helper, expected: RegExp): Promise<string> {
+  const printed = new Promise<string>((found) =>
+    createInterface(child.stdout).on('line', (line) => expected.test(line) && found(line)),
+  );
+  const line = await Promise.race([printed, exited]);
+  if (typeof line !== 'string') throw new Error(`${program} did not start: ${errorOutput().trim()}`);
+  return line;
 }
 
 export async function stopHelper({ child, exited }: Helper, signal: NodeJS.Signals = 'SIGTERM') {

@@ -60,16 +60,17 @@ async function step(announcement, command, advice, cwd = root) {
   process.stdout.write(`${announcement} `);
   const dots = setInterval(() => process.stdout.write('.'), 2000);
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-  const child = spawn(command, { cwd, env, shell: true, stdio: ['ignore', 'pipe', 'pipe'] });
-  let output = '';
-  for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (output += text));
   // Ctrl+C reaches the command too, which takes some seconds to end. Until then, whoever tries again would meet it at work.
   let interrupted = false;
   const interrupt = () => {
     interrupted = true;
     process.stdout.write(' stopping (at once with another Ctrl+C) ');
   };
+  // Before the command starts: a Ctrl+C in between would end this process alone.
   process.once('SIGINT', interrupt);
+  const child = spawn(command, { cwd, env, shell: true, stdio: ['ignore', 'pipe', 'pipe'] });
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (output += text));
   const code = await new Promise((done) => child.on('error', () => done(1)).on('close', done));
   process.off('SIGINT', interrupt);
   if (interrupted) process.kill(process.pid, 'SIGINT');
@@ -187,9 +188,10 @@ async function runScript() {
     await import(pathToFileURL(path).href);
     return;
   }
-  const child = spawn(node, [path, ...scriptArguments], { stdio: 'inherit' });
-  // On Windows, Ctrl+C reaches the child by itself, and `kill` would end it before it has shut down.
+  // On Windows, Ctrl+C reaches the child by itself, and `kill` would end it before it has shut down. A signal that came
+  // between the child's start and these listeners would end this process alone.
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => windows || child.kill(signal));
+  const child = spawn(node, [path, ...scriptArguments], { stdio: 'inherit' });
   child.on('exit', (code) => process.exit(code ?? 1));
 }
 

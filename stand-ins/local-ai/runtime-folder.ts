@@ -15,12 +15,13 @@ function write(path: string, content: string): void {
 }
 
 /**
- * The programs get no usable PATH, so they name this very Node, whose path may hold blanks and apostrophes. The first line
- * cannot; to Node the second one is a text and a comment.
+ * The programs get no usable PATH, so they name this very Node, whose path may hold blanks and apostrophes. The source lies
+ * beside the program: Node reads it by its ending, and any other than `.cjs` by the nearest `package.json`.
  */
 export function writeProgram(path: string, source: string): void {
   const node = process.execPath.replaceAll("'", String.raw`'\''`);
-  write(path, `#!/bin/sh\n':' //; exec '${node}' "$0" "$@"\n;${source}\n`);
+  write(`${path}.cjs`, source);
+  write(path, `#!/bin/sh\nexec '${node}' "$0.cjs" "$@"\n`);
 }
 
 let windowsProgram: Promise<string> | undefined;

@@ -70,12 +70,38 @@ for (const [model, textOnly, translation, partial] of qwenSessions)
     assert.deepEqual(billedVoice, [!textOnly, !textOnly, !textOnly]);
     assert.deepEqual(
       usages.map((usage) => usage.output_tokens_details.text_tokens),
-      [1, 2, 3].map((count) => translations.slice(0, count).join(' ').split(' ').length),
-      'each usage is the running total of the connection',
+      translations.map((text) => text.split(' ').length),
+      'each usage is that of its own answer',
     );
     assert.equal(eventsOf(client).at(-1), 'session.finished');
     assert.ok(server.connections[0]?.audio().equals(pcmBytes(speech.samples)));
   });
+
+test('the events of one Qwen answer come in the documented order, and all name it', async (t) => {
+  const { call } = await serve(t, startQwen);
+  const client = call(qwenTranslationDialogue(oneSentence));
+  await client.ended;
+  const answer = client.heard.filter(({ event }) => /^response\.|item\.created/.test(event));
+  assert.deepEqual(
+    answer.map(({ event }) => event).filter((event, at, all) => event !== all[at - 1]),
+    [
+      'response.created',
+      'response.output_item.added',
+      'conversation.item.created',
+      'response.content_part.added',
+      'response.audio_transcript.delta',
+      'response.audio.delta',
+      'response.audio_transcript.done',
+      'response.audio.done',
+      'response.content_part.done',
+      'response.output_item.done',
+      'response.done',
+    ],
+  );
+  const ids = answer.map(({ fields = {} }) => fields.response_id ?? asRecord(fields.response).id);
+  assert.equal(new Set(ids.filter(Boolean)).size, 1);
+  assert.equal(ids.filter((id) => !id).length, 1, 'only the item names no answer');
+});
 
 for (const textOnly of [false, true])
   test(`Volcengine answers three utterances ${textOnly ? 'without' : 'with'} speech`, async (t) => {
@@ -94,9 +120,21 @@ for (const textOnly of [false, true])
       'endMs',
     );
     assert.ok(audioOf(client.heard).equals(textOnly ? Buffer.alloc(0) : spokenAt(16000)));
-    assert.deepEqual(eventsOf(client).slice(-2), ['usage', 'sessionFinished']);
+    assert.equal(eventsOf(client).at(-1), 'sessionFinished');
     assert.ok(server.connections[0]?.audio().equals(pcmBytes(speech.samples)));
   });
+
+test('Volcengine reports two seconds of silence, then each further one, and what it charges each second', async (t) => {
+  const { call } = await serve(t, startVolcengineAst);
+  const quiet = { sampleRate: 16000, samples: new Int16Array(5 * 16000) };
+  const client = call(volcengineAstDialogue({ speech: quiet }));
+  await client.ended;
+  assert.deepEqual(
+    heardAs(client, 'audioMuted').map(({ fields }) => fields?.mutedDurationMs),
+    [2000, 3000, 4000, 5000],
+  );
+  assert.equal(heardAs(client, 'usage').length, 5);
+});
 
 const qwenVoiceEvents = [
   'response.created',
@@ -130,8 +168,11 @@ for (const [service, order] of voices) {
   });
 }
 
-for (const service of [qwenTranslation, qwenTts])
-  test(`${service.title} leaves the closing to the client`, async (t) => {
+for (const [service, code] of [
+  [qwenTranslation, 4321],
+  [qwenTts, 1000],
+] as const)
+  test(`${service.title} ${code === 1000 ? 'closes when it has finished' : 'leaves the closing to the client'}`, async (t) => {
     const { server, call } = await serve(t, service.start);
     const client = call({
       ...service.dialogue(oneSentence),
@@ -140,7 +181,7 @@ for (const service of [qwenTranslation, qwenTts])
     await until(() => eventsOf(client).includes('session.finished'));
     // Only a socket that is still open can be closed with this code.
     server.connections[0]!.strike({ kind: 'close', code: 4321 });
-    assert.equal((await client.ended).code, 4321);
+    assert.equal((await client.ended).code, code);
   });
 
 test('a finish in mid-sentence is answered, and the next connection goes on with the script', async (t) => {

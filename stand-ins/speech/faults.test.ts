@@ -12,13 +12,13 @@ const { qwenTranslation, qwenTts, volcengineAst, seedTts } = speechServices;
 /** How each service's client sees the faults that differ between them. */
 const qwenSigns = { unknown: 'stand_in.unknown_event', error: 'error', 'legacy-error': 'legacy error' };
 const rows = [
-  { service: qwenTranslation, ...qwenSigns, swapped: [/audio_transcript\.done/, /transcription\.completed/] },
+  { service: qwenTranslation, ...qwenSigns, swapped: [/audio_transcript\.delta/, /transcription\.completed/] },
   { service: qwenTts, ...qwenSigns, swapped: [/response\.done/, /audio\.delta/] },
   {
     service: volcengineAst,
     unknown: 'event 999',
     error: 'sessionFailed',
-    'legacy-error': 'sessionFailed',
+    'legacy-error': 'error without event',
     swapped: [/translationFinal/, /sourceFinal/],
   },
   {

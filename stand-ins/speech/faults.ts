@@ -20,7 +20,7 @@ export type LineFault =
   | { readonly kind: 'stall'; readonly forMs?: number }
   /** Every frame is late by the same time. */
   | { readonly kind: 'slow'; readonly byMs: number }
-  /** A translation is final before its source; a synthesis ends before its last piece of sound. */
+  /** A translation is whole before its source; a synthesis ends before its last piece of sound. */
   | { readonly kind: 'out-of-order' }
   /** Sound comes a second at a time, at three times real time. */
   | { readonly kind: 'bursts' }

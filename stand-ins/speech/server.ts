@@ -84,6 +84,8 @@ export interface Conversation<Request> {
 export interface Service<Request> {
   readonly path: string;
   keyOf(headers: IncomingHttpHeaders): string | undefined;
+  /** No two connections may send the same value. */
+  readonly uniqueHeader?: string;
   /** Lines that the service adds to its answer to an upgrade. */
   upgradeHeaders?(): string[];
   decode(frame: Buffer): Request;
@@ -120,6 +122,7 @@ export async function startStandIn<Request>(
   const { lacks = [NO_SUCH_NAME], alter = (frame) => [frame] } = options;
   const faults = [...(options.faults ?? [])];
   const connections: Connection<Request>[] = [];
+  const usedIds = new Set<unknown>();
   let sentencesSaid = 0;
   const nextInScript = () => script.sentences[sentencesSaid++ % script.sentences.length]!;
 
@@ -161,6 +164,9 @@ export async function startStandIn<Request>(
     const key = service.keyOf(upgrade.headers);
     if (connection.url.pathname !== service.path) return refuse(socket, 404);
     if (!key || (keys && !keys.includes(key))) return refuse(socket, 401);
+    const id = upgrade.headers[service.uniqueHeader ?? ''];
+    if (id && usedIds.has(id)) return refuse(socket, 400, `${service.uniqueHeader} was used before`);
+    usedIds.add(id);
     const fault = faults.shift();
     if (fault?.kind === 'refuse') refuse(socket, fault.status, fault.body, fault.unfinished);
     else if (fault?.kind === 'drop-opening') socket.destroy();

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { helperOutput, startHelper, stopHelper } from '../../desktop/scripts/helper-process.ts';
+import { helperLine, startHelper, stopHelper } from '../../desktop/scripts/helper-process.ts';
 import { temporaryFolder } from '../../desktop/src/base/testing/temporary-folder.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { SMALL_HOST } from '../platform/kills.ts';
@@ -16,7 +16,7 @@ test('a test that is killed leaves no display, sound server, host or browser', a
     await (await desktop.launch({ script: ${JSON.stringify(SMALL_HOST)} })).page('main');
     console.log('running');`;
   const run = startHelper(process.execPath, ['--eval', interrupted], { ...process.env, TMPDIR: folder });
-  await helperOutput(run);
+  await helperLine(run, /^running$/);
   const programs = () => processesWith(folder).map(({ program }) => program);
   for (const program of ['Xvfb', 'openbox', 'pulseaudio']) assert.ok(programs().includes(program), program);
   await stopHelper(run, 'SIGKILL');

@@ -8,7 +8,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { basename, delimiter, join } from 'node:path';
 import { build } from '../../desktop/scripts/build.ts';
 import { startVirtualDisplay } from '../../desktop/scripts/virtual-display.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
@@ -70,7 +70,8 @@ export async function startDesktop(scope?: { after(cleanUp: () => Promise<void>)
   const screen = started.adopt(await watchScreen(display.name), ({ disconnect }) => disconnect());
   const opener = recordOpenedAddresses(subfolder('bin'));
   const userData = join(folder, 'user-data');
-  const soundSocket = join(folder, 'sound');
+  // Not in the folder: PulseAudio reads a path with a blank as two addresses, and that of a socket ends at 107 bytes.
+  const soundSocket = `/tmp/${basename(folder)}.sound`;
   const environment = {
     PATH: opener.searchPath,
     HOME: subfolder('home'),
@@ -89,7 +90,8 @@ export async function startDesktop(scope?: { after(cleanUp: () => Promise<void>)
     userData,
     environment,
     screen,
-    startAudio: async () => started.adopt(await startVirtualAudio(soundSocket, environment), ({ stop }) => stop()),
+    startAudio: async () =>
+      started.adopt(await startVirtualAudio(soundSocket, folder, environment), ({ stop }) => stop()),
     launch: async (options = {}) => started.adopt(launchApplication(options, environment), ({ kill }) => kill()),
     openPlatform: async (own) => started.adopt(await openPlatform({ ...environment, ...own }), ({ close }) => close()),
     openTestPage: async (options) => openTestPage(await desktop.openPlatform(), join(folder, 'test-page'), options),

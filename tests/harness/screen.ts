@@ -9,6 +9,7 @@ import type { Rectangle } from '../../desktop/src/shared/geometry.ts';
 
 const GET_GEOMETRY = 14;
 const TRANSLATE_COORDINATES = 40;
+const GET_INPUT_FOCUS = 43;
 const GET_IMAGE = 73;
 const Z_PIXMAP = 2;
 const ALL_PLANES = 0xffffffff;
@@ -22,6 +23,7 @@ export interface ScreenWindow {
   /** The bounds of the content, without the frame. */
   readonly bounds: Rectangle;
   readonly framed: boolean;
+  /** Keys go there. The window manager calls a window active before the browser takes the focus. */
   readonly focused: boolean;
   readonly minimized: boolean;
   readonly inTaskBar: boolean;
@@ -51,11 +53,11 @@ export interface Screen {
  * application has placed it or wants it shown.
  */
 async function describe(x11: X11Connection, id: number): Promise<ScreenWindow | undefined> {
-  const [name, states, frame, [active], size, place] = await Promise.all([
+  const [name, states, frame, focus, size, place] = await Promise.all([
     x11.property(id, 'WM_CLASS'),
     x11.numbers(id, '_NET_WM_STATE'),
     x11.numbers(id, '_NET_FRAME_EXTENTS'),
-    x11.numbers(x11.root, '_NET_ACTIVE_WINDOW'),
+    x11.ask(GET_INPUT_FOCUS, words()),
     x11.ask(GET_GEOMETRY, words(id)),
     x11.ask(TRANSLATE_COORDINATES, words(id, x11.root, 0)),
   ]);
@@ -68,7 +70,7 @@ async function describe(x11: X11Connection, id: number): Promise<ScreenWindow | 
     role: String(name).split(/[.\0]/)[0]!,
     bounds: { x, y, width, height },
     framed: frame.some((extent) => extent > 0),
-    focused: active === id,
+    focused: focus?.readUInt32LE(8) === id,
     minimized: states.includes(await x11.atom('_NET_WM_STATE_HIDDEN')),
     inTaskBar: !states.includes(await x11.atom('_NET_WM_STATE_SKIP_TASKBAR')),
   };

@@ -1,7 +1,9 @@
 // A private sound server: a microphone that plays a given file, and a virtual cable that records what a page plays.
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, writeFileSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
+import { connect } from 'node:net';
+import { join } from 'node:path';
 import { startHelper, stopHelper, type Helper } from '../../desktop/scripts/helper-process.ts';
 import { until } from '../../desktop/src/base/testing/until.ts';
 import { durationMs, type Sound } from '../../stand-ins/wav.ts';
@@ -54,13 +56,31 @@ const serverScript = (socket: string) =>
     PLUGS.microphone,
     'set-default-sink speakers',
     'set-default-source microphone',
-    // Loaded last, so that everything is ready once the socket exists.
+    // Loaded last, so that everything is ready once the socket accepts a client.
     `load-module module-native-protocol-unix socket=${socket} auth-anonymous=1`,
   ].join('\n');
 
-export async function startVirtualAudio(socket: string, environment: NodeJS.ProcessEnv): Promise<VirtualAudio> {
+/** A socket exists some time before it accepts a client. */
+async function accepts(socket: string): Promise<boolean> {
+  const client = connect(socket);
+  try {
+    await once(client, 'connect');
+    return true;
+  } catch {
+    return false;
+  } finally {
+    client.destroy();
+  }
+}
+
+/** The server's files lie in `folder`; `environment` leads its clients to the socket. */
+export async function startVirtualAudio(
+  socket: string,
+  folder: string,
+  environment: NodeJS.ProcessEnv,
+): Promise<VirtualAudio> {
   // As on Windows, a stream ends with its device. The server would otherwise move it to the speakers.
-  const settings = `${socket}.conf`;
+  const settings = join(folder, 'sound.conf');
   writeFileSync(settings, 'rescue-streams = no\n');
   const helpers: Helper[] = [];
   function start(program: string, ...args: string[]): Helper {
@@ -68,11 +88,11 @@ export async function startVirtualAudio(socket: string, environment: NodeJS.Proc
     return helpers.at(-1)!;
   }
 
-  const script = `${socket}.pa`;
+  const script = join(folder, 'sound.pa');
   writeFileSync(script, serverScript(socket));
   const server = start('pulseaudio', '-n', '-F', script, '--exit-idle-time=-1', '--daemonize=no', '--use-pid-file=no');
-  await until(() => existsSync(socket) || server.child.exitCode !== null);
-  if (!existsSync(socket)) throw new Error(`The sound server did not start: ${server.errorOutput()}`);
+  await until(async () => server.child.exitCode !== null || (await accepts(socket)));
+  if (server.child.exitCode !== null) throw new Error(`The sound server did not start: ${server.errorOutput()}`);
 
   const control = (...args: string[]) => execFileSync('pactl', args, { env: environment }).toString();
 
@@ -120,6 +140,7 @@ export async function startVirtualAudio(socket: string, environment: NodeJS.Proc
     recordCable: (sampleRate) => record('cable', sampleRate),
     async stop() {
       await Promise.all(helpers.map((helper) => stopHelper(helper, 'SIGKILL')));
+      rmSync(socket, { force: true });
     },
   };
 }

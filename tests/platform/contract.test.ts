@@ -199,10 +199,12 @@ for (const [name, { platform, exited, open }] of Object.entries({ chromium, memo
       lifecycle.on('allWindowsClosed', () => events.push('allWindowsClosed'));
       window.on('closing', (keep) => events.length === 1 && keep());
       window.show();
-      await until(async () => (await pressClose(), events.length > 0));
+      await pressClose();
+      await until(() => events.length > 0);
       assert.equal(window.destroyed, false);
-      // A press that comes while the browser still takes in the refusal is lost.
-      await until(async () => (await pressClose(), events.length > 1));
+      // A press is lost while the browser takes in the refusal. It answers this only afterwards.
+      await window.evaluate('0');
+      await pressClose();
       await until(() => events.length >= 4);
       assert.deepEqual(events, ['closing', 'closing', 'closed', 'allWindowsClosed']);
     });

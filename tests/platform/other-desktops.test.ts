@@ -40,7 +40,7 @@ test('without X11 and the socket of the browser, as on Windows, a window opens a
   const { folder, environment, screen } = desktop;
   // Only the browser learns of the display, and it keeps its socket where the platform does not look.
   const browser = join(folder, 'browser');
-  const command = `DISPLAY=${environment.DISPLAY} exec ${findBrowser(environment)} "$@" --user-data-dir=${folder}/apart`;
+  const command = `DISPLAY=${environment.DISPLAY} exec '${findBrowser(environment)}' "$@" '--user-data-dir=${folder}/apart'`;
   writeFileSync(browser, `#!/bin/sh\n${command}\n`, { mode: 0o755 });
   const { platform } = await desktop.openPlatform({ DISPLAY: '', TINGFAN_BROWSER: browser });
   assert.deepEqual([platform.windows.canShape, platform.displays.primary().workArea.width], [false, 1920]);

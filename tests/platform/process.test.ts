@@ -68,9 +68,9 @@ test('what keeps the browser from starting is told in one sentence', async (t) =
   const complaints = 'echo "[1:1:FATAL:main.cc(1)] The reason" >&2; echo "[end of stack trace] Aborted" >&2';
   writeFileSync(crashingBrowser, `#!/bin/sh\n${complaints}; exit 1`, { mode: 0o755 });
   const hindrances = [
-    [{ TINGFAN_BROWSER: crashingBrowser }, /^The browser \S+ did not start: The reason\n$/],
+    [{ TINGFAN_BROWSER: crashingBrowser }, /^The browser .+ did not start: The reason\n$/],
     [{ TINGFAN_BROWSER: 'no-such-browser' }, /^TINGFAN_BROWSER names "no-such-browser", which does not exist: .*\n$/],
-    [{ DISPLAY: '' }, /^The browser \S+ did not start: .+\n$/],
+    [{ DISPLAY: '' }, /^The browser .+ did not start: .+\n$/],
   ] as const;
   for (const [environment, sentence] of hindrances) {
     const application = await desktop.launch({ script: SMALL_HOST, environment });

@@ -24,7 +24,7 @@ async function hostWithScript(t: TestContext, script: string) {
   writeProgram(join(tools, 'taskkill.exe'), `${NOTES_ITS_START} process.kill(Number(process.argv[3]));`);
   const run = await startedHost(t, { localAiManifest: manifest, env: { PATH: tools, DOWNLOAD: runtimeDir } });
   async function startOf(program: string): Promise<{ pid: number; args: string[] }> {
-    const note = join(tools, `${program}.json`);
+    const note = join(tools, `${program}.cjs.json`);
     await until(() => existsSync(note));
     return JSON.parse(readFileSync(note, 'utf8'));
   }

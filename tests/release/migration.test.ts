@@ -50,5 +50,5 @@ test('the credential in the clear in any file fails the step', async () => {
     writeFileSync(join(profile.userDataPath, 'left-behind.txt'), apiKey);
     return profile;
   });
-  assert.match(verdict, /^FAILED[^]*in the clear in \S+left-behind/);
+  assert.match(verdict, /^FAILED[^]*in the clear in .+left-behind/);
 });

@@ -8,3 +8,7 @@ for (const refusal of ACCOUNT_REFUSALS)
     const note = refusalNote(refusal);
     assert.equal(accountRefusalIn(`Unexpected server response: 403${note}`), refusal);
   });
+
+test('a text that cannot be read is not the fault of the account', () => {
+  assert.equal(refusalNote('Too many unsupported characters'), '');
+});

@@ -32,8 +32,8 @@ export interface Turn {
   readonly source: TextWriter;
   readonly translation: TextWriter;
   /** Absent when only text was asked for. */
-  readonly voice?: Mouth & { readonly sampleRate: number; started(): void };
-  done(span: Span): void;
+  readonly voice?: Mouth & { readonly sampleRate: number; started?(): void };
+  done?(span: Span): void;
 }
 
 /** Tells a text piece by piece. */
@@ -86,10 +86,10 @@ export function createInterpreter(
     async function sayTranslation(due: Promise<unknown>, span: Span): Promise<void> {
       await due;
       if (turn.voice) {
-        turn.voice.started();
+        turn.voice.started?.();
         await speak(line, atRate(sentence.sound, turn.voice.sampleRate), turn.voice);
       }
-      turn.done(span);
+      turn.done?.(span);
     }
 
     return {

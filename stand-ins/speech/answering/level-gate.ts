@@ -39,8 +39,9 @@ export function createLevelGate(
 
   function flush(): void {
     current?.utterance.ended(current.endMs, nowMs - current.startMs);
+    quietSinceMs = current?.endMs ?? nowMs;
     current = null;
-    loudSinceMs = quietSinceMs = nowMs;
+    loudSinceMs = nowMs;
   }
 
   function step(loud: boolean): void {

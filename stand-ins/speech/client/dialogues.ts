@@ -48,6 +48,8 @@ export interface Speaking extends Choice {
 
 export interface Reading extends Choice {
   readonly texts: readonly string[];
+  /** Only for Seed TTS. */
+  readonly explicitLanguage?: string;
   readonly tempo?: number;
 }
 
@@ -100,18 +102,17 @@ export function qwenTranslationDialogue(speaking: Speaking): Dialogue {
   };
 }
 
-/** Says nothing, but asks for one voice after the other, as long as `next` names one. */
-export function qwenVoicesDialogue(
-  next: () => string | undefined,
-  take: (voice: string, answer: Message) => void,
-): Dialogue {
+/** Says nothing, but asks for one voice after the other. Each gets one answer. */
+export function qwenVoicesDialogue(voices: readonly string[]): Dialogue {
   return {
     ...qwen,
     query: `?model=${QWEN38_MODEL}`,
     async talk(peer) {
-      for (let voice = next(); voice; voice = next()) {
+      for (const [at, voice] of voices.entries()) {
         peer.send(qwenEvent('session.update', { session: translationSession({ voice }) }));
-        take(voice, await peer.hear('session.updated', 'error', LEGACY_ERROR));
+        const { event } = await peer.hear('session.updated', 'error', LEGACY_ERROR);
+        // Once it has answered, it may refuse whatever comes next.
+        if (at > 0 && event !== 'session.updated') break;
       }
       await finishQwen(peer);
     },
@@ -140,7 +141,7 @@ export function qwenTtsDialogue(reading: Reading): Dialogue {
 }
 
 const volcengineHeaders = (resource: string) => (key: string) => ({ 'X-Api-Resource-Id': resource, 'X-Api-Key': key });
-const nameIn = (events: Record<string, number>, number: number | undefined) =>
+const nameIn = (events: Record<string, number>, number: number) =>
   Object.keys(events).find((key) => events[key] === number) ?? `event ${number}`;
 
 export function volcengineAstDialogue(speaking: Speaking): Dialogue {
@@ -150,8 +151,9 @@ export function volcengineAstDialogue(speaking: Speaking): Dialogue {
     headers: volcengineHeaders(volcengineConfig.resourceId),
     read(frame) {
       const { data, ...fields } = astResponse.decode(frame);
-      const text = fields.event === astEvents.sessionFailed ? fields.responseMeta?.message : fields.text;
-      return { event: nameIn(astEvents, fields.event), text, audio: data, fields };
+      const event = fields.event ? nameIn(astEvents, fields.event) : 'error without event';
+      const text = /error|Failed/.test(event) ? fields.responseMeta?.message : fields.text;
+      return { event, text, audio: data, fields };
     },
     async talk({ send, hear, close }) {
       send(encodeStartSession({ sessionId, mode, targetLanguage: 'en' }));
@@ -173,9 +175,10 @@ function readSeed(frame: Buffer): Message {
   return { event: named, text, fields: { sessionId, errorCode, ...fields } };
 }
 
-export function seedTtsDialogue({ texts, tempo = 1, voice = volcengineConfig.ttsVoice }: Reading): Dialogue {
+export function seedTtsDialogue(reading: Reading): Dialogue {
+  const { texts, tempo = 1, voice = volcengineConfig.ttsVoice, explicitLanguage } = reading;
   const clause = { requestId: randomUUID(), speedRatio: tempo };
-  const payload = (event: number, text?: string) => sessionPayload(event, clause, voice, text);
+  const payload = (event: number, text?: string) => sessionPayload(event, clause, voice, text, explicitLanguage);
   return {
     headers: volcengineHeaders(volcengineConfig.ttsResourceId),
     read: readSeed,

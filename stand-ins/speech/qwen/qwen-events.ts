@@ -13,12 +13,31 @@ export const newId = (prefix: string) => `${prefix}_${randomUUID().replaceAll('-
 interface SurroundingEvent {
   readonly type: `response.${'output_item' | 'content_part'}.${'added' | 'done'}`;
   readonly response_id: string;
-  readonly item_id: string;
 }
 
-export type QwenEvent = QwenTranslationEvent | QwenTtsEvent | SurroundingEvent;
+/** The application's types name only the fields that it reads. */
+interface DescribedResponse {
+  readonly type: 'response.created' | 'response.done';
+  readonly response: object;
+}
+
+export type QwenEvent = (QwenTranslationEvent | QwenTtsEvent | SurroundingEvent | DescribedResponse) & PlainRecord;
 
 export const encodeEvent = (event: QwenEvent) => JSON.stringify({ event_id: newEventId(), ...event });
+
+/** What one answer consists of, as its events and its "response.done" describe it. */
+export function answerParts(content: PlainRecord) {
+  const ids = { response_id: newId('resp'), item_id: newId('item') };
+  const item = { id: ids.item_id, role: 'assistant' } as const;
+  const place = { output_index: 0, content_index: 0 };
+  return {
+    ids,
+    /** For the events that carry a piece of the answer. */
+    piece: { ...ids, ...place },
+    begun: { ...item, status: 'in_progress', content: [] },
+    whole: { ...item, status: 'completed', content: [content] },
+  };
+}
 
 export function decodeEvent(frame: Buffer): PlainRecord {
   const event = parseJson(frame.toString());

@@ -5,104 +5,108 @@ import { durationMs } from '../../wav.ts';
 import { createInterpreter, type Interpreter, type Turn } from '../answering/interpreter.ts';
 import type { Sentence } from '../script.ts';
 import type { Call, Conversation } from '../server.ts';
-import { encodeEvent, newId, QWEN_VOICE_RATE, qwenFaultFrames, type QwenEvent } from './qwen-events.ts';
+import { answerParts, encodeEvent, newId, QWEN_VOICE_RATE, qwenFaultFrames, type QwenEvent } from './qwen-events.ts';
 
-const DEFAULT_SILENCE_MS = 800;
-const AUDIO_MS_PER_TOKEN = 80;
+const DEFAULT_SILENCE_MS = 1000;
+const HEARD_TOKENS_A_SECOND = 7;
+const SPOKEN_TOKENS_A_SECOND = 12.5;
 
 interface Session {
-  readonly speaks: boolean;
+  readonly conversationId: string;
+  readonly modalities: readonly unknown[];
+  readonly voice: unknown;
   readonly silenceMs: number;
   /** The 3.8 model tells a growing text in increments; the older ones repeat it, with its newest piece as "stash". */
   readonly increments: boolean;
+  /** As "session.updated" reports it. */
+  readonly report: PlainRecord;
 }
 
 /** Each generation reads only its own shape of a session, so a client that sends the wrong one notices. */
 function readSession(model: string, asked: PlainRecord): Session {
   const is38 = model === QWEN38_MODEL;
-  const modalities = is38 ? asked.output_modalities : asked.modalities;
+  const { modalities = ['text', 'audio'] } = is38 ? { modalities: asked.output_modalities } : asked;
   const { turn_detection } = is38 ? asRecord(asRecord(asked.audio).input) : asked;
-  const silenceMs = Number(asRecord(turn_detection).silence_duration_ms ?? DEFAULT_SILENCE_MS);
+  const { type = is38 ? 'speaker_detection' : 'server_vad', ...detection } = asRecord(turn_detection);
+  const silenceMs = Number(detection.silence_duration_ms ?? DEFAULT_SILENCE_MS);
   if (!(silenceMs >= 200 && silenceMs <= 6000)) throw new Error('Invalid parameter: silence_duration_ms.');
-  return { speaks: Array.isArray(modalities) && modalities.includes('audio'), silenceMs, increments: is38 };
+  if (!Array.isArray(modalities) || !modalities.includes('text')) throw new Error('Invalid parameter: modalities.');
+  const { voice = 'Tina', translation = { language: 'en' } } = asked;
+  const reported = { turn_detection: { type, silence_duration_ms: silenceMs } };
+  const report = is38
+    ? { model, output_modalities: modalities, translation, audio: { input: reported, output: { voice } } }
+    : { ...asked, model, modalities, translation, voice, ...reported };
+  return { conversationId: newId('conv'), modalities, voice, silenceMs, increments: is38, report };
 }
 
-function describeSession(model: string, silenceMs: number) {
-  const detection = { turn_detection: { type: 'server_vad', silence_duration_ms: silenceMs } } as const;
-  return { model, ...(model === QWEN38_MODEL ? { audio: { input: detection } } : detection) };
-}
-
-/** Adds a sentence, and returns the usage of the whole connection so far. */
-type CountUsage = (sentence: Sentence, heardMs: number) => QwenUsage;
-
-function createUsageCounter({ speaks }: Session): CountUsage {
-  let heard = 0;
-  let written = 0;
-  let spoken = 0;
-  return (sentence, heardMs) => {
-    heard += Math.ceil(heardMs / AUDIO_MS_PER_TOKEN);
-    written += sentence.translation.split(' ').length;
-    if (speaks) spoken += Math.ceil(durationMs(sentence.sound) / AUDIO_MS_PER_TOKEN);
-    return {
-      total_tokens: heard + written + spoken,
-      input_tokens: heard,
-      output_tokens: written + spoken,
-      input_tokens_details: { text_tokens: 0, audio_tokens: heard },
-      output_tokens_details: { text_tokens: written, audio_tokens: spoken },
-    };
+/** Of one answer. */
+function usageOf(sentence: Sentence, heardMs: number, speaks: boolean): QwenUsage {
+  const heard = Math.ceil((heardMs / 1000) * HEARD_TOKENS_A_SECOND);
+  const written = sentence.translation.split(' ').length;
+  const spoken = speaks ? Math.ceil((durationMs(sentence.sound) / 1000) * SPOKEN_TOKENS_A_SECOND) : 0;
+  return {
+    total_tokens: heard + written + spoken,
+    input_tokens: heard,
+    output_tokens: written + spoken,
+    input_tokens_details: { text_tokens: 0, audio_tokens: heard },
+    output_tokens_details: { text_tokens: written, audio_tokens: spoken },
   };
 }
 
-function qwenTurn(
-  send: (event: QwenEvent) => void,
-  session: Session,
-  countUsage: CountUsage,
-  sentence: Sentence,
-): Turn {
+function qwenTurn(send: (event: QwenEvent) => void, session: Session, sentence: Sentence): Turn {
+  const { modalities, voice, increments } = session;
+  const speaks = modalities.includes('audio');
   const heard = { item_id: newId('item') };
-  const answer = { item_id: newId('item'), response_id: newId('resp') };
+  const spokenText = { language: 'zh', emotion: 'neutral' };
   const transcription = 'conversation.item.input_audio_transcription';
-  const translation = session.speaks ? 'response.audio_transcript' : 'response.text';
-  const voice: Turn['voice'] = {
-    sampleRate: QWEN_VOICE_RATE,
-    started: () => send({ type: 'response.audio.started', ...answer }),
-    audio: (pcm) => send({ type: 'response.audio.delta', ...answer, delta: pcm.toString('base64') }),
-    ended: () => send({ type: 'response.audio.done', ...answer }),
-  };
+  const text = sentence.translation;
+  const translation = speaks ? 'response.audio_transcript' : 'response.text';
+  const content = speaks ? { type: 'audio', transcript: text } : { type: 'text', text };
+  const { ids, piece, begun, whole } = answerParts(content);
+  const response = { id: ids.response_id, conversation_id: session.conversationId, modalities, voice };
+
+  function begin(): void {
+    send({ type: 'response.created', response: { ...response, status: 'in_progress', output: [] } });
+    send({ type: 'response.output_item.added', ...ids, output_index: 0, item: begun });
+    send({ type: 'conversation.item.created', previous_item_id: heard.item_id, item: begun });
+    send({ type: 'response.content_part.added', ...piece, part: { type: content.type } });
+  }
+
   return {
     started: (audio_start_ms) => send({ type: 'input_audio_buffer.speech_started', ...heard, audio_start_ms }),
     stopped: (audio_end_ms) => send({ type: 'input_audio_buffer.speech_stopped', ...heard, audio_end_ms }),
     source: {
-      partial(piece, before) {
-        if (session.increments) send({ type: `${transcription}.delta`, ...heard, delta: piece });
-        else send({ type: `${transcription}.text`, ...heard, text: before, stash: piece });
+      partial(next, before) {
+        if (increments) send({ type: `${transcription}.delta`, ...heard, content_index: 0, delta: next });
+        else send({ type: `${transcription}.text`, ...heard, ...spokenText, text: before, stash: next });
       },
-      final: () => send({ type: `${transcription}.completed`, ...heard, transcript: sentence.source }),
+      final: () => send({ type: `${transcription}.completed`, ...heard, ...spokenText, transcript: sentence.source }),
     },
     translation: {
-      partial(piece, before) {
-        if (before === '') {
-          send({ type: 'response.created', response: { id: answer.response_id, status: 'in_progress' } });
-          send({ type: 'response.output_item.added', ...answer });
-          const item = { id: answer.item_id, type: 'message', role: 'assistant' } as const;
-          send({ type: 'conversation.item.created', previous_item_id: heard.item_id, item });
-          send({ type: 'response.content_part.added', ...answer });
-        }
-        if (session.increments) send({ type: `${translation}.delta`, ...answer, delta: piece });
-        else send({ type: `${translation}.text`, ...answer, text: before, stash: piece });
+      partial(next, before) {
+        if (before === '') begin();
+        if (increments) send({ type: `${translation}.delta`, ...piece, delta: next });
+        else send({ type: `${translation}.text`, ...piece, text: before, stash: next });
       },
       final() {
-        if (session.speaks)
-          send({ type: 'response.audio_transcript.done', ...answer, transcript: sentence.translation });
-        else send({ type: 'response.text.done', ...answer, text: sentence.translation });
+        if (!speaks) send({ type: 'response.text.done', ...piece, text });
       },
     },
-    voice: session.speaks ? voice : undefined,
+    voice: speaks
+      ? {
+          sampleRate: QWEN_VOICE_RATE,
+          audio: (pcm) => send({ type: 'response.audio.delta', ...piece, delta: pcm.toString('base64') }),
+          ended() {
+            send({ type: 'response.audio_transcript.done', ...piece, transcript: text });
+            send({ type: 'response.audio.done', ...piece });
+          },
+        }
+      : undefined,
     done({ startMs, endMs }) {
-      const usage = countUsage(sentence, endMs - startMs);
-      send({ type: 'response.content_part.done', ...answer });
-      send({ type: 'response.output_item.done', ...answer });
-      send({ type: 'response.done', response: { id: answer.response_id, status: 'completed', usage } });
+      const usage = usageOf(sentence, endMs - startMs, speaks);
+      send({ type: 'response.content_part.done', ...piece, part: content });
+      send({ type: 'response.output_item.done', ...ids, output_index: 0, item: whole });
+      send({ type: 'response.done', response: { ...response, status: 'completed', output: [whole], usage } });
     },
   };
 }
@@ -117,11 +121,8 @@ export function qwenTranslation(call: Call, model: string): Conversation<PlainRe
     if (hasHeard) throw new Error('Invalid request: the session has begun.');
     [model, asked.voice].forEach(call.requireKnown);
     const session = readSession(model, asked);
-    const countUsage = createUsageCounter(session);
-    interpreter = createInterpreter(call, session.silenceMs, (sentence) =>
-      qwenTurn(send, session, countUsage, sentence),
-    );
-    send({ type: 'session.updated', session: { ...asked, id, ...describeSession(model, session.silenceMs) } });
+    interpreter = createInterpreter(call, session.silenceMs, (sentence) => qwenTurn(send, session, sentence));
+    send({ type: 'session.updated', session: { id, ...session.report } });
   }
 
   /** The socket stays open: Qwen leaves the closing to the client. */
@@ -136,6 +137,6 @@ export function qwenTranslation(call: Call, model: string): Conversation<PlainRe
     interpreter.hear(Buffer.from(audio, 'base64'));
   }
 
-  const session = { id, ...describeSession(model, DEFAULT_SILENCE_MS) };
+  const session = { id, ...readSession(model, {}).report };
   return { greeting: encodeEvent({ type: 'session.created', session }), receive, faultFrames: qwenFaultFrames };
 }

@@ -3,34 +3,41 @@ import { SerialQueue } from '../../../desktop/src/shared/async.ts';
 import { asRecord, type PlainRecord } from '../../../desktop/src/shared/values.ts';
 import { readDelivery, synthesize } from '../answering/voice.ts';
 import type { Call, Conversation } from '../server.ts';
-import { encodeEvent, newId, QWEN_VOICE_RATE, qwenFaultFrames, type QwenEvent } from './qwen-events.ts';
+import { answerParts, encodeEvent, newId, QWEN_VOICE_RATE, qwenFaultFrames, type QwenEvent } from './qwen-events.ts';
+
+/** As they are charged: a Chinese character counts twice. */
+const countCharacters = (text: string) => text.length + (text.match(/\p{Script=Han}/gu)?.length ?? 0);
 
 export function qwenTts(call: Call, model: string): Conversation<PlainRecord> {
   const send = (event: QwenEvent) => call.line.send(encodeEvent(event));
   const identity = { id: newId('sess'), model };
   const responses = new SerialQueue();
   let delivery = { sampleRate: QWEN_VOICE_RATE, tempo: 1 };
+  let voice: unknown;
   let buffered = '';
 
   function configure(asked: PlainRecord): void {
-    [model, asked.voice].forEach(call.requireKnown);
+    ({ voice } = asked);
+    [model, voice].forEach(call.requireKnown);
     delivery = readDelivery(asked.sample_rate ?? QWEN_VOICE_RATE, asked.speech_rate ?? 1);
     send({ type: 'session.updated', session: { ...asked, ...identity } });
   }
 
   function respond(text: string): Promise<void> {
-    const id = newId('resp');
-    const answer = { response_id: id, item_id: newId('item') };
-    send({ type: 'response.created', response: { id, status: 'in_progress' } });
-    send({ type: 'response.output_item.added', ...answer });
-    send({ type: 'response.content_part.added', ...answer });
+    const part = { type: 'audio', text: '' };
+    const { ids, piece, begun, whole } = answerParts(part);
+    const response = { id: ids.response_id, voice };
+    const usage = { characters: countCharacters(text) };
+    send({ type: 'response.created', response: { ...response, status: 'in_progress', output: [] } });
+    send({ type: 'response.output_item.added', ...ids, output_index: 0, item: begun });
+    send({ type: 'response.content_part.added', ...piece, part });
     return synthesize(call, text, delivery, {
-      audio: (pcm) => send({ type: 'response.audio.delta', response_id: id, delta: pcm.toString('base64') }),
+      audio: (pcm) => send({ type: 'response.audio.delta', ...piece, delta: pcm.toString('base64') }),
       ended() {
-        send({ type: 'response.audio.done', response_id: id });
-        send({ type: 'response.content_part.done', ...answer });
-        send({ type: 'response.output_item.done', ...answer });
-        send({ type: 'response.done', response: { id, status: 'completed' } });
+        send({ type: 'response.audio.done', ...piece });
+        send({ type: 'response.content_part.done', ...piece, part });
+        send({ type: 'response.output_item.done', ...ids, output_index: 0, item: whole });
+        send({ type: 'response.done', response: { ...response, status: 'completed', output: [whole], usage } });
       },
     });
   }
@@ -42,8 +49,10 @@ export function qwenTts(call: Call, model: string): Conversation<PlainRecord> {
     void responses.run(() => respond(text));
   }
 
-  /** The socket stays open: Qwen leaves the closing to the client. */
-  const finished = () => send({ type: 'session.finished' });
+  function finished(): void {
+    send({ type: 'session.finished' });
+    call.line.finish();
+  }
 
   function receive({ type, session, text }: PlainRecord): void {
     if (type === 'session.update') configure(asRecord(session));

@@ -2,7 +2,8 @@
 // own codec.
 import protobuf from 'protobufjs';
 
-// In proto2 an absent field stays apart from an empty one, so a test sees exactly what was written.
+// In proto2 an absent field stays apart from an empty one, so a test sees exactly what was written. The numbers of
+// `billing` and its fields, and of `spkChg`, are our guess: the application reads none of them.
 const { root } = protobuf.parse(`
   syntax = "proto2";
   message RequestMeta  { optional string sessionId = 6; }
@@ -16,10 +17,12 @@ const { root } = protobuf.parse(`
   message Request      { optional RequestMeta requestMeta = 1; optional int32 event = 2; optional User user = 3;
                          optional Audio sourceAudio = 4; optional Audio targetAudio = 5; optional Parameters request = 6; }
   message ResponseMeta { optional string sessionId = 1; optional int32 sequence = 2; optional int32 statusCode = 3;
-                         optional string message = 4; }
+                         optional string message = 4; optional Billing billing = 5; }
+  message Billing      { repeated Item items = 1; optional int64 durationMsec = 2; }
+  message Item         { optional string unit = 1; optional float quantity = 2; }
   message Response     { optional ResponseMeta responseMeta = 1; optional int32 event = 2; optional bytes data = 3;
                          optional string text = 4; optional int32 startTime = 5; optional int32 endTime = 6;
-                         optional int32 mutedDurationMs = 8; }
+                         optional bool spkChg = 7; optional int32 mutedDurationMs = 8; }
 `);
 
 export const astEvents = {
@@ -65,13 +68,25 @@ export interface AstRequest {
   };
 }
 
+export interface AstBilling {
+  items?: { unit?: string; quantity?: number }[];
+  durationMsec?: number;
+}
+
 export interface AstResponse {
-  responseMeta?: { sessionId?: string; sequence?: number; statusCode?: number; message?: string };
+  responseMeta?: {
+    sessionId?: string;
+    sequence?: number;
+    statusCode?: number;
+    message?: string;
+    billing?: AstBilling;
+  };
   event?: number;
   data?: Uint8Array;
   text?: string;
   startTime?: number;
   endTime?: number;
+  spkChg?: boolean;
   mutedDurationMs?: number;
 }
 

@@ -5,6 +5,7 @@ import { readDelivery, synthesize, type Delivery } from '../answering/voice.ts';
 import { OVERSIZED_BYTES, type FaultFrames } from '../faults.ts';
 import { startStandIn, type Call, type Conversation, type StandIn, type StandInOptions } from '../server.ts';
 import { decodeSeedFrame, encodeSeedFrame, jsonFrame, seedEvents, seedTypes } from './seed-tts-frames.ts';
+import { readAloud, readingOf, type Reading } from './seed-tts-reading.ts';
 import { volcengineAccess } from './volcengine-access.ts';
 
 export interface SeedTtsRequest {
@@ -17,6 +18,7 @@ export type SeedTtsStandIn = StandIn<SeedTtsRequest>;
 interface Session {
   readonly id: string;
   readonly delivery: Delivery;
+  readonly reading: Reading;
   text: string;
   speaking: boolean;
 }
@@ -34,11 +36,13 @@ function decode(frame: Buffer): SeedTtsRequest {
   return { event, sessionId: id, payload: asRecord(parseJson(payload.toString())) };
 }
 
-function newSession(id: string, { speaker, audio_params }: PlainRecord): Session {
+function newSession(id: string, parameters: PlainRecord): Session {
+  const { speaker, audio_params } = parameters;
   const { format, sample_rate, speech_rate = 0 } = asRecord(audio_params);
   if (!speaker) throw new Error('Invalid parameter: speaker.');
   if (format !== 'pcm') throw new Error('Invalid parameter: format.');
-  return { id, delivery: readDelivery(sample_rate, 1 + Number(speech_rate) / 100), text: '', speaking: false };
+  const delivery = readDelivery(sample_rate, 1 + Number(speech_rate) / 100);
+  return { id, delivery, reading: readingOf(parameters), text: '', speaking: false };
 }
 
 function converse(call: Call): Conversation<SeedTtsRequest> {
@@ -46,10 +50,15 @@ function converse(call: Call): Conversation<SeedTtsRequest> {
   let connectionId = '';
   let session: Session | null = null;
 
-  function say({ id, text, delivery }: Session): void {
+  function say({ id, text, delivery, reading }: Session): void {
     if (!text.trim()) throw new Error('Invalid request: the session has no text.');
+    const spoken = readAloud(text, reading);
+    if (typeof spoken !== 'string') {
+      session = null;
+      return send(response(seedEvents.sessionFailed, id, spoken));
+    }
     send(response(seedEvents.sentenceStart, id, { text }));
-    void synthesize(call, text, delivery, {
+    void synthesize(call, spoken, delivery, {
       audio(pcm) {
         // A frame may end anywhere, also in the middle of a sample.
         send(audioFrame(id, pcm.subarray(0, -1)));
@@ -100,5 +109,6 @@ function converse(call: Call): Conversation<SeedTtsRequest> {
 }
 
 export function startSeedTts(options: StandInOptions = {}): Promise<SeedTtsStandIn> {
-  return startStandIn({ ...volcengineAccess, path: '/api/v3/tts/bidirection', decode, converse }, options);
+  const service = { path: '/api/v3/tts/bidirection', uniqueHeader: 'x-api-connect-id', decode, converse };
+  return startStandIn({ ...volcengineAccess, ...service }, options);
 }

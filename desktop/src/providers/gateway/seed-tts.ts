@@ -2,6 +2,7 @@
 import type { Log } from '../../base/log.ts';
 import type { Dial } from '../../base/network.ts';
 import { buildVolcengineTtsUrl } from '../../shared/providers/provider-configs.ts';
+import { VOLCENGINE_TTS_EXPLICIT_LANGUAGES } from '../../shared/providers/provider-languages.ts';
 import type { Credentials, VolcengineConfig } from '../../shared/providers/provider-types.ts';
 import { TTS_SAMPLE_RATE } from '../../shared/providers/realtime-events.ts';
 import { volcengineTtsVoice } from '../catalog/provider-catalog.ts';
@@ -30,8 +31,7 @@ export function seedTtsFor({
   const speaker = volcengineTtsVoice(targetLanguage, config.ttsVoice);
   const endpoint = buildVolcengineTtsUrl(config);
   const resourceId = config.ttsResourceId;
-  return {
-    speaker,
-    ttsClient: createTtsClient({ endpoint, resourceId, speaker, sampleRate: TTS_SAMPLE_RATE, ...passedOn }),
-  };
+  const explicitLanguage = VOLCENGINE_TTS_EXPLICIT_LANGUAGES.get(targetLanguage);
+  const voice = { speaker, explicitLanguage, sampleRate: TTS_SAMPLE_RATE };
+  return { speaker, ttsClient: createTtsClient({ endpoint, resourceId, ...voice, ...passedOn }) };
 }

@@ -63,7 +63,8 @@ test('speaks clauses in turn on one connection, each chunk after the last was ta
     String(frames[2]).endsWith(
       '{"user":{"uid":"first"},"namespace":"BidirectionalTTS",' +
         '"req_params":{"speaker":"en_female_dacey_uranus_bigtts",' +
-        '"audio_params":{"format":"pcm","sample_rate":24000,"speech_rate":-50},"text":"One."},"event":200}',
+        '"audio_params":{"format":"pcm","sample_rate":24000,"speech_rate":-50},' +
+        '"additions":"{\\"max_length_to_filter_parenthesis\\":0}","text":"One."},"event":200}',
     ),
   );
 });
@@ -100,6 +101,11 @@ const clauseFailures: [LineFault[], string][] = [
     'Seed TTS provider rejected the synthesis session (quota)',
   ],
   [[{ kind: 'frame', frame: 'text' }], 'Seed TTS returned an unexpected text frame'],
+  [[{ kind: 'frame', frame: 'quota exceeded' }], 'Seed TTS returned an unexpected text frame (quota)'],
+  [
+    [sound('ab'), frame({ event: 152, payload: '{"status_code":45000000,"message":"quota exceeded"}' })],
+    'Seed TTS ended the session without success (quota)',
+  ],
   [[{ kind: 'malformed' }], 'Seed TTS frame ended before payload'],
   [[{ kind: 'oversized' }], 'Seed TTS WebSocket failed'],
   [[{ kind: 'drop' }], 'Seed TTS WebSocket closed unexpectedly'],

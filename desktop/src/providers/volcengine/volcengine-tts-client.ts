@@ -7,15 +7,16 @@ import type { Credentials } from '../../shared/providers/provider-types.ts';
 import { TTS_SAMPLE_RATE } from '../../shared/providers/realtime-events.ts';
 import { collapseWhitespace } from '../../shared/text.ts';
 import { systemTimers } from '../../shared/timers.ts';
-import { clamp } from '../../shared/values.ts';
+import { asRecord, clamp, parseJson } from '../../shared/values.ts';
 import { dialOptions, MIB, monotonicMs, type Timing } from '../provider-socket.ts';
 import { EVENTS, MESSAGE_TYPES } from './volcengine-tts-codec.ts';
-import { SeedTtsConnection } from './volcengine-tts-connection.ts';
+import { refusalBy, SeedTtsConnection, SeedTtsRefusal } from './volcengine-tts-connection.ts';
 import {
   boundedIdentifier,
   buildVolcengineTtsHeaders,
   DEFAULT_VOICE,
   MAX_CLAUSE_LENGTH,
+  newConnectId,
   normalizeSpeedRatio,
   validateEndpoint,
 } from './volcengine-tts-options.ts';
@@ -24,6 +25,8 @@ export interface VolcengineTtsClientOptions extends Timing {
   readonly endpoint?: string;
   readonly resourceId?: string;
   readonly speaker?: string;
+  /** Only for a speaker that would else read the text as Chinese or English. */
+  readonly explicitLanguage?: string;
   readonly sampleRate?: number;
   /** For the opening and for each awaited frame. */
   readonly timeoutMs?: number;
@@ -60,6 +63,8 @@ interface Clause extends Required<SynthesisRequest> {
   readonly heard: { firstAudioMs: number | null; audioChunkCount: number; audioBytes: number };
 }
 
+const STATUS_SUCCESS = 20_000_000;
+
 type State = 'idle' | 'connecting' | 'ready' | 'closing' | 'closed' | 'failed';
 
 function checkedClause(request: SynthesisRequest, startedAt: number): Clause {
@@ -82,14 +87,24 @@ export function sessionPayload(
   clause: Pick<Clause, 'requestId' | 'speedRatio'>,
   speaker: string,
   text?: string,
+  explicitLanguage?: string,
 ): string {
   const speech_rate = Math.round((clause.speedRatio - 1) * 100);
+  const audio_params = { format: 'pcm', sample_rate: TTS_SAMPLE_RATE, speech_rate };
+  // The service wants JSON in a string here, not an object. It would leave out what stands in brackets, such as a size.
+  const additions = JSON.stringify({ max_length_to_filter_parenthesis: 0, explicit_language: explicitLanguage });
   return JSON.stringify({
     user: { uid: clause.requestId },
     namespace: 'BidirectionalTTS',
-    req_params: { speaker, audio_params: { format: 'pcm', sample_rate: TTS_SAMPLE_RATE, speech_rate }, text },
+    req_params: { speaker, audio_params, additions, text },
     event: ttsEvent,
   });
+}
+
+/** The service may also end a session that it has broken off. Without a status, all went well. */
+function requireSuccess(ending: string): void {
+  const { status_code = STATUS_SUCCESS } = asRecord(parseJson(ending));
+  if (Number(status_code) !== STATUS_SUCCESS) throw refusalBy(ending, 'Seed TTS ended the session without success');
 }
 
 export class PersistentVolcengineTtsClient {
@@ -160,7 +175,7 @@ export class PersistentVolcengineTtsClient {
     try {
       const sessionStartAckMs = await this.#submit(connection, clause);
       await this.#listen(connection, clause);
-      if (heard.audioBytes === 0) throw new Error('Seed TTS returned no PCM audio');
+      if (heard.audioBytes === 0) throw new SeedTtsRefusal('Seed TTS returned no PCM audio');
       const completedMs = this.#now() - clause.startedAt;
       this.#options.logger?.('volcengine.tts.synthesis_completed', { ...named, speedRatio, completedMs, ...heard });
       return { sessionId, requestId, sessionStartAckMs, completedMs, ...heard, terminalEvent: EVENTS.SESSION_FINISHED };
@@ -205,7 +220,8 @@ export class PersistentVolcengineTtsClient {
 
   #dial(): SeedTtsConnection {
     const { socketFactory = systemNetwork.dial, timers = systemTimers, onProviderFrame } = this.#options;
-    const socket = socketFactory(this.endpoint, dialOptions({ ...this.#headers }, this.timeoutMs, 16 * MIB));
+    const headers = { ...this.#headers, ...newConnectId() };
+    const socket = socketFactory(this.endpoint, dialOptions(headers, this.timeoutMs, 16 * MIB));
     const onFailure = () => void (this.#state = 'failed');
     this.#state = 'connecting';
     this.#connection = new SeedTtsConnection(socket, timers, { onProviderFrame, onFailure });
@@ -215,8 +231,12 @@ export class PersistentVolcengineTtsClient {
   /** Opens the clause's session and sends its whole text. Returns how long the opening took. */
   async #submit(connection: SeedTtsConnection, clause: Clause): Promise<number> {
     const { sessionId } = clause;
+    const { explicitLanguage } = this.#options;
     const send = (ttsEvent: number, text?: string) =>
-      connection.send(ttsEvent, { sessionId, payload: sessionPayload(ttsEvent, clause, this.speaker, text) });
+      connection.send(ttsEvent, {
+        sessionId,
+        payload: sessionPayload(ttsEvent, clause, this.speaker, text, explicitLanguage),
+      });
     send(EVENTS.START_SESSION);
     await connection.receiveExpected(EVENTS.SESSION_STARTED, this.timeoutMs, sessionId);
     const sessionStartAckMs = this.#now() - clause.startedAt;
@@ -232,7 +252,8 @@ export class PersistentVolcengineTtsClient {
       const frame = await connection.nextFrame(clamp(deadline - this.#now(), 1, this.timeoutMs));
       if (frame.sessionId && frame.sessionId !== sessionId)
         throw new Error('Seed TTS returned data for an unexpected session');
-      if (frame.type === MESSAGE_TYPES.FULL_SERVER_RESPONSE && frame.event === EVENTS.SESSION_FINISHED) return;
+      if (frame.type === MESSAGE_TYPES.FULL_SERVER_RESPONSE && frame.event === EVENTS.SESSION_FINISHED)
+        return requireSuccess(frame.payload.toString());
       if (frame.type !== MESSAGE_TYPES.AUDIO_ONLY_SERVER || frame.payload.length === 0) continue;
       heard.firstAudioMs ??= this.#now() - startedAt;
       heard.audioBytes += frame.payload.length;

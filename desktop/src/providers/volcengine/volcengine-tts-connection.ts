@@ -37,12 +37,21 @@ function providerFailure(frame: SeedTtsFrame): string | undefined {
   return undefined;
 }
 
+/** The service refuses what it was asked. Any other error may come from the line, or just from the moment. */
+export class SeedTtsRefusal extends Error {}
+
+/** Of `words`, which are the service's own, only the kind of a refusal is taken. */
+export function refusalBy(words: string, failure: string): Error {
+  const message = failure + refusalNote(words);
+  // Too many sessions at once: one that was lost with its line may count for a while yet.
+  return /concurren/i.test(words) ? new Error(message) : new SeedTtsRefusal(message);
+}
+
 function readFrame(data: Buffer, isBinary: boolean): SeedTtsFrame {
-  if (!isBinary) throw new Error('Seed TTS returned an unexpected text frame');
+  if (!isBinary) throw refusalBy(data.toString(), 'Seed TTS returned an unexpected text frame');
   const frame = decodeTtsFrame(data);
   const failure = providerFailure(frame);
-  // The payload is the provider's own text, so only the kind of a refusal is taken from it.
-  if (failure) throw new Error(failure + refusalNote(frame.payload.toString()));
+  if (failure) throw refusalBy(frame.payload.toString(), failure);
   return frame;
 }
 

@@ -47,6 +47,9 @@ function credentialHeaders(credentials: Credentials): Record<string, string> {
   return { 'X-Api-App-Id': app, 'X-Api-App-Key': appKey?.trim() || app, 'X-Api-Access-Key': accessKey.trim() };
 }
 
+/** The service wants another one for each connection. */
+export const newConnectId = () => ({ 'X-Api-Connect-Id': randomUUID() });
+
 export function buildVolcengineTtsHeaders(
   credentials: Credentials = {},
   { resourceId, requestId }: { readonly resourceId?: string; readonly requestId?: string } = {},
@@ -54,7 +57,7 @@ export function buildVolcengineTtsHeaders(
   return {
     'X-Api-Resource-Id': boundedIdentifier(resourceId, DEFAULT_RESOURCE_ID),
     'X-Api-Request-Id': boundedIdentifier(requestId, randomUUID()),
-    'X-Api-Connect-Id': randomUUID(),
+    ...newConnectId(),
     ...credentialHeaders(credentials),
   };
 }

@@ -4,6 +4,8 @@ import { refusesQwenContent, type QwenLegacyErrorMetadata } from './qwen-frames.
 
 const SERVICE_IN_TROUBLE =
   /internal.?(?:server.?)?error|service.?unavailable|system capacity|model.?serving.?error|\b55000031\b/i;
+/** "Too many unsupported characters", and its kin. */
+const UNREADABLE_TEXT = /unsupported.?char/i;
 
 /** The first that matches counts: a used-up quota often comes with the status 403 as well. */
 const REASONS = [
@@ -28,7 +30,7 @@ const LONGEST_REASON = 4096;
 export function accountRefusalIn(answer: string): AccountRefusal | null {
   const text = answer.slice(0, LONGEST_REASON);
   // A service in trouble, or one that minds what was said, may use any word or number. The account is not to blame for that.
-  if (SERVICE_IN_TROUBLE.test(text) || refusesQwenContent(text)) return null;
+  if (SERVICE_IN_TROUBLE.test(text) || UNREADABLE_TEXT.test(text) || refusesQwenContent(text)) return null;
   return REASONS.find(([, words]) => words.test(text))?.[0] ?? null;
 }
 

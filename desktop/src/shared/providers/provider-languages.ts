@@ -106,3 +106,13 @@ export const VOLCENGINE_TTS_VOICES: ReadonlyMap<string, string> = new Map([
   ['de', 'de_female_bv081_uranus_bigtts'],
   ['fr', 'fr_female_fr_bv078_uranus_bigtts'],
 ]);
+
+/**
+ * The `explicit_language` for the targets that Seed TTS reads only when it is told: without it, it takes every text for
+ * Chinese and English. `crosslingual` would read all three, and the English names between their words.
+ */
+export const VOLCENGINE_TTS_EXPLICIT_LANGUAGES: ReadonlyMap<string, string> = new Map([
+  ['es', 'es-mx'],
+  ['ja', 'ja'],
+  ['id', 'id'],
+]);

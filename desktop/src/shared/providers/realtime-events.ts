@@ -75,6 +75,9 @@ export type TtsClientEvent =
   | { readonly type: 'input_text_buffer.commit' }
   | { readonly type: 'session.finish' };
 
+/** The code of a separate voice's error that says nothing against the text: the line was lost, or the service is busy. */
+export const VOICE_AWAY_CODE = 'VOICE_AWAY';
+
 export interface RealtimeErrorEvent {
   readonly type: 'error';
   readonly trace_id?: string;
@@ -92,7 +95,7 @@ export interface TokenDetails {
   readonly audio_tokens?: number;
 }
 
-/** `response.usage` of Qwen's "response.done": the running total of its connection, which the platform route meters. */
+/** `response.usage` of Qwen's "response.done": that of this one answer. The platform route adds them up. */
 export interface QwenUsage {
   readonly total_tokens: number;
   readonly input_tokens: number;
@@ -139,7 +142,7 @@ export type QwenTranslationEvent =
   | {
       readonly type: 'conversation.item.created';
       readonly previous_item_id?: string;
-      readonly item: { readonly id: string; readonly type: 'message'; readonly role: 'assistant' | 'user' };
+      readonly item: { readonly id: string; readonly type?: 'message'; readonly role: 'assistant' | 'user' };
     }
   | { readonly type: 'response.created'; readonly response: { readonly id: string; readonly status?: string } }
   | (OfUnit & { readonly type: 'response.text.delta' | 'response.audio_transcript.delta'; readonly delta: string })

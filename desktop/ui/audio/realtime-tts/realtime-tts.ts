@@ -32,6 +32,7 @@ export class RealtimeTtsSession {
   #connection: TtsConnection | null = null;
   #connecting: { resolve(): void; reject(error: Error): void } | null = null;
   #request: ActiveTtsRequest | null = null;
+  #refusedRequestId: string | undefined;
   /** What follows the end of the current connection. */
   #afterClose: 'reconnect' | 'restart' | 'end' = 'reconnect';
   #reconnectAttempts = 0;
@@ -47,6 +48,11 @@ export class RealtimeTtsSession {
 
   getStatus(): TtsStatus {
     return this.#status;
+  }
+
+  /** The request whose text the service refused. That has ended the session. */
+  get refusedRequestId(): string | undefined {
+    return this.#refusedRequestId;
   }
 
   /** Resolves when the session is first ready. */
@@ -146,6 +152,7 @@ export class RealtimeTtsSession {
       case 'session_finished':
         return this.#receiveFinish(connection);
       case 'error':
+        if (event.refusesText) this.#refusedRequestId = this.#request?.id;
         this.#notify('onError', event.message);
         this.#adoptDeferredConfig();
         return this.#fail(event.message, ttsCloses.providerError);

@@ -6,6 +6,7 @@ import {
   type AccountRefusal,
 } from '../../../src/shared/providers/account-refusal.ts';
 import { classifyQwenServerFrame, type QwenLegacyErrorMetadata } from '../../../src/shared/providers/qwen-frames.ts';
+import { VOICE_AWAY_CODE } from '../../../src/shared/providers/realtime-events.ts';
 import { asRecord, isPlainRecord, parseJson, textOf, type PlainRecord } from '../../../src/shared/values.ts';
 
 interface ResponseFields {
@@ -26,14 +27,15 @@ export type TtsServerEvent =
       readonly type: 'error';
       readonly message: string;
       readonly recoverable: false;
+      /** Neither the line nor the account is to blame. */
+      readonly refusesText: boolean;
     } & Partial<QwenLegacyErrorMetadata>)
   | { readonly type: 'response_protocol_error'; readonly message: string };
 
-const serviceError = { type: 'error', message: 'TTS service returned an error', recoverable: false } as const;
-
 /** The provider's error text is never passed on: it can contain a key or the spoken text. */
-function serviceFailure(refusal: AccountRefusal | null) {
-  return refusal ? { ...serviceError, message: `TTS service refused the account: ${refusal}` } : serviceError;
+function serviceFailure(refusal: AccountRefusal | null, code?: unknown) {
+  const message = refusal ? `TTS service refused the account: ${refusal}` : 'TTS service returned an error';
+  return { type: 'error', message, recoverable: false, refusesText: !refusal && code !== VOICE_AWAY_CODE } as const;
 }
 
 export function parseServerMessage(data: unknown): TtsServerEvent {
@@ -67,8 +69,10 @@ function readEvent(data: unknown): TtsServerEvent {
       return { type: 'audio_done', ...responseFields(value) };
     case 'response.done':
       return { type: 'response_done', ...responseFields(value) };
-    case 'error':
-      return serviceFailure(accountRefusalIn(textOf(asRecord(value.error).message)));
+    case 'error': {
+      const { message, code } = asRecord(value.error);
+      return serviceFailure(accountRefusalIn(textOf(message)), code);
+    }
     default:
       return { type: 'ignored' };
   }

@@ -93,10 +93,14 @@ export class Drains {
    * as subtitles.
    */
   takeUnplayed(reason: string): SubtitleFallbackCue[] {
-    const { admission, ledger, pump } = this.#pipeline;
+    const { admission, client, ledger, pump } = this.#pipeline;
     const arrived = ledger.playing === pump.currentCue ? undefined : ledger.playing;
     const unplayed = ledger.cues.filter((cue) => cue !== arrived);
-    const taken = unplayed.map((cue) => ({ ...ledger.asFallback(cue), releasedAtMs: cue.createdAtMs }));
+    const taken = unplayed.map((cue) => ({
+      ...ledger.asFallback(cue),
+      releasedAtMs: cue.createdAtMs,
+      refused: cue.id === client?.refusedRequestId,
+    }));
     const subtitles = [...taken, ...admission.deferredCues];
     admission.close();
     this.cancelAdmissions(true);

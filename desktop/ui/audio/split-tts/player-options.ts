@@ -39,6 +39,8 @@ export interface SpokenCue {
 export interface SubtitleFallbackCue extends SpokenCue {
   readonly sourceText: string;
   readonly structuralKey?: string;
+  /** The service has refused this very text. */
+  readonly refused?: boolean;
 }
 
 /** `pendingItems` and `droppedItems` count sentences, not cues. */

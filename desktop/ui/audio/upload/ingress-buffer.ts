@@ -103,7 +103,6 @@ export class IngressAudioBuffer {
   /** Audio that this connection never confirmed is sent first on the next one. */
   disconnect(): void {
     this.#generation = 0;
-    this.#pushedOut = null;
     this.#sendAgain(this.#unconfirmed.takeAll());
   }
 

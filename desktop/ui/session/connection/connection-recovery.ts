@@ -129,6 +129,7 @@ export class ConnectionRecovery {
    */
   #seal(): boolean {
     const { ctx, connector, hearing, link, readiness, router, upload } = this.#parts;
+    router.stream.answerEnds.acceptAll();
     if (link.lost || !this.#wanted || !this.#mayOweTranslation()) return false;
     link.enter('sealed');
     connector.abortPendingReplacementConnection('provider_generation_fault_sealed');

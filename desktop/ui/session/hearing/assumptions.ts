@@ -47,6 +47,18 @@ export const TRANSLATION_PLACE_ERROR_MS = 1500;
 export const TRANSLATION_BEGINS_WITHIN_MS = 8000;
 
 /**
+ * Qwen tells within this time after the end of an answer whether it is whole. Too short: half a translation passes for a
+ * whole one. Too long: where it never tells, each translation is so much later.
+ */
+export const JUDGES_ANSWER_WITHIN_MS = 500;
+
+/**
+ * When the seller speaks on, Qwen may break off its answer, within this time after it has noticed him. Too short: each
+ * time costs a connection. Too long: what it has broken off for another reason is not tried again.
+ */
+export const INTERRUPTS_WITHIN_MS = 1000;
+
+/**
  * Where Qwen does not say what it has translated, that is all that was said so long ago. Too short: a lost connection
  * takes a sentence away. Too long: it repeats more than the last one.
  */

@@ -173,17 +173,25 @@ export class ProviderHearing {
 
   /** What was said on the present connection until then has reached the audience, and need not be sent again. */
   confirm(untilMs: number): void {
-    this.#refused.noteTranslated();
-    this.#letGoOf(untilMs);
+    const { kept, link } = this.#parts;
+    this.#connection.translated = true;
+    this.#missesSpeech = !this.#speech.detected;
+    kept.acknowledge(link.generation, untilMs);
+    this.delay.noteTranslated();
   }
 
-  /** An error names a sentence. Returns true when that speech was given up. */
-  noteRefusal(unitId: string): boolean {
+  /** A translation has come whole. */
+  noteTranslated(): void {
+    this.#refused.noteTranslated();
+  }
+
+  /** An error names a sentence, perhaps for its words. Returns true when that speech was given up. */
+  noteRefusal(unitId: string, refusesWords: boolean): boolean {
     const { ctx } = this.#parts;
     const speech = this.#speech;
     this.#noteAnswer();
     speech.recognise(unitId, ctx.requestedSilenceMs, ctx.now());
-    if (!this.#refused.accuse(speech.startOf(unitId))) return false;
+    if (!this.#refused.accuse(speech.startOf(unitId), refusesWords)) return false;
     speech.settle(unitId);
     this.#giveUpSpeech(speech.settledMs);
     return true;
@@ -316,16 +324,8 @@ export class ProviderHearing {
     this.#signOfLife.noteVoice();
   }
 
-  #letGoOf(untilMs: number): void {
-    const { kept, link } = this.#parts;
-    this.#connection.translated = true;
-    this.#missesSpeech = !this.#speech.detected;
-    kept.acknowledge(link.generation, untilMs);
-    this.delay.noteTranslated();
-  }
-
   #giveUpSpeech(untilMs: number): void {
-    this.#letGoOf(untilMs);
+    this.confirm(untilMs);
     this.#hasGivenUp = true;
   }
 

@@ -178,6 +178,19 @@ for (const refusal of [
     assert.equal(rig.provider.translationSockets.length, 2);
   });
 
+test('a minute in which every answer of Qwen fails costs two sentences, and less than ten connections', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.say();
+  rig.provider.fails = true;
+  await rig.say(30);
+  rig.provider.fails = false;
+  await rig.say(30);
+  await rig.stop();
+  const kept = Array.from({ length: 58 }, (_, index) => index + 4);
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, ...kept));
+  assert.ok(rig.provider.translationSockets.length < 10, `${rig.provider.translationSockets.length} connections`);
+});
+
 const tooMany = { code: 'rate_limit_exceeded' };
 for (const refusal of [
   { type: 'response.done', response: { id: 'r', status: 'failed', status_details: { error: tooMany }, output: [] } },

@@ -1,7 +1,7 @@
 // Finds the speech that the provider cannot process, and gives it up. It would otherwise be sent again for ever, and
 // hold back all others.
 //
-// - Errors name it: the second one is enough.
+// - Errors name it: the second one is enough. But where they name one sentence after another, the provider is in trouble.
 // - Connections only end: four must have ended on it. And either nothing else gets through for 90 seconds, or the
 //   provider has shown before that it refuses single sentences. Two are enough when it would soon be too old to be kept.
 import { BoundedMap } from '../../../src/shared/bounded.ts';
@@ -66,6 +66,8 @@ export class RefusedSpeech {
   #givenUp = 0;
   /** The last connection that ended was taken to have ended for that. */
   #hasJustGivenUp = false;
+  /** How many sentences errors have named since the last translation, each of them twice. */
+  #namedInARow = 0;
   /** How often the provider has gone on after only so much, as one does that refuses words and will refuse others. */
   #refusals = 0;
 
@@ -85,10 +87,11 @@ export class RefusedSpeech {
     return this.#givenUp > 0 || (this.#charges.get(this.#keyOf(oldestVoice))?.ended ?? 0) > 2;
   }
 
-  /** An error names the speech that begins there. Returns true when it has to be given up. */
-  accuse(startMs: number): boolean {
+  /** An error names the speech that begins there, perhaps for its words. Returns true when it has to be given up. */
+  accuse(startMs: number, refusesWords: boolean): boolean {
     const speech = this.#parts.kept.at(startMs);
-    return speech !== undefined && ++this.#chargeOf(speech).named >= NAMED_TIMES;
+    if (!speech || ++this.#chargeOf(speech).named < NAMED_TIMES) return false;
+    return refusesWords || this.#namedInARow++ < REFUSED_IN_A_ROW;
   }
 
   /** The connection has ended. Returns up to where its audio has to be given up; 0 for nothing. */
@@ -108,7 +111,7 @@ export class RefusedSpeech {
     // In an outage, the next connections would most likely have ended as well.
     if (this.#hasJustGivenUp && this.#givenUp <= REFUSED_IN_A_ROW) this.#refusals++;
     this.#hasJustGivenUp = false;
-    this.#givenUp = 0;
+    this.#givenUp = this.#namedInARow = 0;
     this.#lastEndMs = -Infinity;
   }
 

@@ -64,15 +64,16 @@ for (const [road, createRig, output] of [
     assert.ok(!rig.messages.includes(LIVE_NOTICES.sentenceDropped.running));
   });
 
-function emptyAnswersRig(): SessionRig {
+function qwenRig(manner: 'answersEmpty' | 'writesNothing'): SessionRig {
   const rig = new SessionRig(QWEN);
-  rig.provider.answersEmpty = true;
+  rig.provider[manner] = true;
   return rig;
 }
 
 const WRITING_ROADS = [
   ['Qwen', () => new SessionRig(QWEN)],
-  ['Qwen with empty answers', emptyAnswersRig],
+  ['Qwen with empty answers', () => qwenRig('answersEmpty')],
+  ['Qwen that does not even write', () => qwenRig('writesNothing')],
   ['Volcengine', () => new SessionRig(VOLCENGINE)],
   ['a platform session', platformTextRig],
 ] as const;

@@ -1,11 +1,11 @@
-// Notices what a provider has written down and not translated: all that is said, or a few sentences before it goes on
-// with a later one. It is not silent, and would answer any question. But another connection may translate them.
+// Notices what a provider has heard or written down and not translated: all that is said, or a few sentences before it
+// goes on with a later one. It is not silent, and would answer any question. But another connection may translate them.
 import type { Settings } from '../../../src/shared/host/settings.ts';
 import { isOneOf } from '../../../src/shared/values.ts';
 import type { ProviderLink } from '../connection/provider-link.ts';
 import { textOfEvent, textSideOf, type NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 import type { SessionContext } from '../session-context.ts';
-import { ANSWERS_WITHIN_MS, TRANSLATION_PLACE_ERROR_MS } from './assumptions.ts';
+import { ANSWERS_WITHIN_MS, TRANSLATION_BEGINS_WITHIN_MS, TRANSLATION_PLACE_ERROR_MS } from './assumptions.ts';
 import type { KeptSpeech } from './kept-speech.ts';
 import { LONGEST_TIMEOUT_MS } from './response-stall-detector.ts';
 
@@ -43,7 +43,7 @@ function isTranslation(event: NormalizedProviderEvent): boolean {
 
 export class UntranslatedSentences {
   readonly #parts: Neighbours;
-  /** When each sentence was written down since the last translation, in their order. */
+  /** When each sentence was heard or written down since the last translation, in their order. */
   readonly #waiting = new Map<SentenceId, number>();
   /** The sentence that Qwen translates. */
   #linked: string | undefined;
@@ -51,8 +51,8 @@ export class UntranslatedSentences {
   #translatedMs = 0;
   /** The connections in a row that were given up because they translated nothing. */
   #givenUp = 0;
-  /** Where the sentences begin that were said and written down since the last translation. */
-  #dueMs: number[] = [];
+  /** Where the sentences begin that were said since the last translation, and from when on it is clear that each is one. */
+  readonly #due = new Map<SentenceId, { readonly startMs: number; readonly clearAtMs: number }>();
   /** How much had been sent when that came. It may hold all that was said before, whichever sentence it names. */
   #sentMs = 0;
   #mayAskFromMs = -Infinity;
@@ -89,18 +89,26 @@ export class UntranslatedSentences {
     this.#waiting.clear();
     this.#linked = undefined;
     this.#translatedMs = this.#sentMs = 0;
-    this.#dueMs = [];
+    this.#due.clear();
   }
 
   /** Returns true when another connection is worth asking for what this one has left out. */
   take(event: NormalizedProviderEvent): boolean {
-    const { kept, link } = this.#parts;
+    const { ctx, kept, link } = this.#parts;
     const { speech } = link.lifecycle;
     const { kind, sourceProviderUnitId = '', providerUnitId = sourceProviderUnitId } = event;
     const { startTimeMs = speech.startOf(providerUnitId) } = event;
+    // It may also hear the songs in the room, or write a sentence down only after its translation.
+    const isOwed = () => !speech.isSettled(providerUnitId) && kept.isSellerAt(startTimeMs);
+    // What Qwen has heard it also writes down, unless the rest of it hangs.
+    if (kind === 'speech_stopped' && isOwed()) {
+      this.#waiting.set(providerUnitId, ctx.now());
+      this.#noteDue(providerUnitId, startTimeMs, TRANSLATION_BEGINS_WITHIN_MS);
+    }
     if (kind === 'source_final') {
-      // It may also write down the songs in the room, or a sentence only after its translation.
-      if (!speech.isSettled(providerUnitId) && kept.isSellerAt(startTimeMs)) this.#noteWritten(event, startTimeMs);
+      this.#waiting.delete(providerUnitId);
+      this.#due.delete(providerUnitId);
+      if (isOwed()) this.#noteWritten(event, startTimeMs);
       return false;
     }
     if (kind === 'source_translation_link') this.#linked = event.sourceProviderUnitId;
@@ -113,18 +121,25 @@ export class UntranslatedSentences {
     const { ctx } = this.#parts;
     const { providerUnitId, startTimeMs } = event;
     if (!SENTENCES[ctx.settings.sourceLanguage].test(textOfEvent(event))) return;
-    if (startMs >= this.#sentMs) this.#dueMs.push(startMs);
+    this.#noteDue(providerUnitId ?? startMs, startMs, 0);
     const isTranslated = providerUnitId === undefined && (startTimeMs ?? 0) < this.#translatedMs;
     if (!isTranslated) this.#waiting.set(providerUnitId ?? startTimeMs ?? ctx.now(), ctx.now());
+  }
+
+  #noteDue(id: SentenceId, startMs: number, clearAfterMs: number): void {
+    const clearAtMs = this.#parts.ctx.now() + clearAfterMs;
+    if (startMs >= this.#sentMs) this.#due.set(id, { startMs, clearAtMs });
   }
 
   /** The provider goes on with the sentence at `startMs`, and has not translated one before it. */
   #skipsSome(startMs: number): boolean {
     const { ctx, link } = this.#parts;
-    const isSkipped = (dueMs: number) =>
-      startMs - dueMs > TRANSLATION_PLACE_ERROR_MS && startMs - dueMs < LONGEST_PAUSE_MS;
-    const skipsSome = this.#dueMs.some(isSkipped);
-    this.#dueMs = [];
+    const skipsSome = this.#due
+      .values()
+      .filter(({ clearAtMs }) => clearAtMs <= ctx.now())
+      .map((due) => startMs - due.startMs)
+      .some((aheadMs) => aheadMs > TRANSLATION_PLACE_ERROR_MS && aheadMs < LONGEST_PAUSE_MS);
+    this.#due.clear();
     this.#sentMs = link.lifecycle.speech.transmittedMs;
     if (!skipsSome) return false;
     const asks = ctx.now() >= this.#mayAskFromMs;

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { VOICE_AWAY_CODE } from '../../../src/shared/providers/realtime-events.ts';
 import { subtitleVisualBudget, visualWidth } from '../../audio/cues/cue-boundaries.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { userMessage } from '../../messages/user-message.ts';
@@ -340,6 +341,33 @@ test('a separate voice that refuses two sentences is soon asked for the third', 
   await rig.say();
   await rig.stop();
   assert.deepEqual(rig.spoken, [3]);
+});
+
+for (const refused of [[12], [5, 6], [5, 14]])
+  test(`of a backlog, only the texts that the separate voice refuses stay subtitles: ${refused.join(' and ')}`, async () => {
+    const rig = await new SessionRig(VOLCENGINE).start();
+    const backlog = Array.from({ length: 24 }, (_, index) => index + 1);
+    for (const sentence of refused) rig.provider.unspeakable.add(sentence);
+    rig.provider.socket.receive(...finalsOf(...backlog));
+    await rig.wait(40_000);
+    await rig.stop();
+    const spoken = backlog.filter((sentence) => !refused.includes(sentence));
+    assert.deepEqual(rig.heardWhole, spoken);
+    const shown = new Set(rig.overlays.filter(({ active }) => active).map(({ translation }) => translation));
+    assert.deepEqual([...shown], backlog.map(translationOf));
+  });
+
+test('a text at which the separate voice was away twice is still spoken', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  const { provider } = rig;
+  provider.voiceRefusal = 'Seed TTS WebSocket closed unexpectedly';
+  provider.voiceRefusalCode = VOICE_AWAY_CODE;
+  provider.socket.receive(...finalsOf(1, 2, 3));
+  while (provider.voiceSockets.length < 3) await rig.clock.advance(10);
+  provider.voiceRefusal = '';
+  await rig.wait(5000);
+  await rig.stop();
+  assert.deepEqual(rig.heardWhole, [1, 2, 3]);
 });
 
 test('a separate voice that is back from an outage, and fails once more, is not kept away for it', async () => {

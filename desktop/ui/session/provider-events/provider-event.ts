@@ -46,6 +46,8 @@ export interface NormalizedProviderEvent extends ProviderErrorMetadata, Provider
   readonly rawType: string;
   /** The provider's id of the sentence that the event belongs to. Only Qwen sends one. */
   readonly providerUnitId?: string;
+  /** Qwen's id of the answer whose text, voice or whole ends here. An ignored event says that all of it has come. */
+  readonly answerId?: string;
   readonly sourceProviderUnitId?: string;
   readonly translationProviderUnitId?: string;
   /** Text that the provider has confirmed, on one line and trimmed. */
@@ -55,7 +57,10 @@ export interface NormalizedProviderEvent extends ProviderErrorMetadata, Provider
   readonly provisionalMode?: 'append';
   readonly audioBase64?: string;
   readonly errorMessage?: string;
-  /** An error that concerns what was said, and not the connection. It may name the translation that it broke off. */
+  /**
+   * An error that concerns what was said, and not the connection. It may name the translation that it broke off. Of a
+   * cancelled translation: unless the seller has interrupted it.
+   */
   readonly refusesSpeech?: boolean;
 }
 

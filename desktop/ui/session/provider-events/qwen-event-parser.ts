@@ -16,13 +16,15 @@ const MAX_UNIT_CHARACTERS = 65_536;
 const MAX_UNIT_EVENTS = 8192;
 const MAX_OPEN_UNITS = 64;
 const SERVICE_ERROR = '千问服务返回错误';
-const BROKEN_OFF = ['failed', 'incomplete'];
+/** The second one says nothing about the end. */
+const UNSUSPICIOUS = ['completed', 'in_progress'];
 
 const IGNORED: EventContent = { kind: 'ignored' };
 const failure = (errorMessage: string): EventContent => ({ kind: 'error', errorMessage });
 
 function linkOf(frame: PlainRecord): EventContent {
-  const { id, type, role } = asRecord(frame.item);
+  // The documents list no `type`.
+  const { id, type = 'message', role } = asRecord(frame.item);
   const translationProviderUnitId = safeProviderId(id);
   const sourceProviderUnitId = safeProviderId(frame.previous_item_id);
   if (type !== 'message' || role !== 'assistant' || !translationProviderUnitId || !sourceProviderUnitId) return IGNORED;
@@ -30,15 +32,17 @@ function linkOf(frame: PlainRecord): EventContent {
 }
 
 /** For a response that may not have been completed: its sentence would be missing, and nobody would tell the seller. */
-function brokenOff({ response }: PlainRecord): EventContent {
+function endOfAnswer({ response }: PlainRecord): EventContent {
   const { id, output, status, status_details } = asRecord(response);
+  const answerId = safeProviderId(id);
+  if (typeof status !== 'string' || isOneOf(status, UNSUSPICIOUS)) return { ...IGNORED, answerId };
   const [item] = Array.isArray(output) ? output : [];
-  const itemId = safeProviderId(asRecord(item).id);
-  if (status === 'cancelled') return { kind: 'translation_cancelled', translationProviderUnitId: itemId };
-  if (!isOneOf(status, BROKEN_OFF)) return IGNORED;
-  const translationProviderUnitId = itemId ?? safeProviderId(id);
+  const answer = { answerId, translationProviderUnitId: safeProviderId(asRecord(item).id) };
+  const cancelled = { kind: 'translation_cancelled', ...answer } as const;
+  if (status !== 'failed' && status !== 'incomplete') return cancelled;
   const metadata = providerErrorMetadata('qwen', asRecord(status_details));
-  return { ...failure(SERVICE_ERROR), ...metadata, translationProviderUnitId, refusesSpeech: true };
+  const error = { ...failure(SERVICE_ERROR), ...answer, ...metadata, refusesSpeech: true };
+  return status === 'failed' ? error : { ...error, ...cancelled };
 }
 
 const growingText = (frame: PlainRecord) => ({
@@ -81,7 +85,8 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
 
   #contentOf(type: string, frame: PlainRecord): EventContent {
     const item = safeProviderId(frame.item_id);
-    const providerUnitId = item ?? safeProviderId(frame.response_id);
+    const answerId = safeProviderId(frame.response_id);
+    const providerUnitId = item ?? answerId;
     switch (type) {
       case 'session.updated':
         return { kind: 'session_ready' };
@@ -95,14 +100,14 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
       case 'conversation.item.created':
         return linkOf(frame);
       case 'response.done':
-        return brokenOff(frame);
+        return endOfAnswer(frame);
       case 'response.audio.started':
         return { kind: 'audio_started', providerUnitId };
       case 'response.audio.delta':
         if (typeof frame.delta !== 'string') return failure('千问返回了无效声音数据');
         return frame.delta ? { kind: 'audio', providerUnitId, audioBase64: frame.delta } : IGNORED;
       case 'response.audio.done':
-        return { kind: 'audio_done', providerUnitId };
+        return { kind: 'audio_done', providerUnitId, answerId };
       case 'conversation.item.input_audio_transcription.delta':
         return this.#addDelta('source', item, frame);
       case 'conversation.item.input_audio_transcription.text':
@@ -120,7 +125,7 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
       case 'response.audio_transcript.done': {
         const stableText = providerEventText(frame);
         if (stableText) this.#deltaUnits.delete(`translation:${providerUnitId}`);
-        return { kind: 'translation_final', providerUnitId, stableText };
+        return { kind: 'translation_final', providerUnitId, answerId, stableText };
       }
       default:
         return IGNORED;

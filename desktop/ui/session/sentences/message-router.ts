@@ -1,4 +1,5 @@
 // The one door for the messages of the active connection. It owns what outlives a connection: counts and the transcript.
+import { refusesQwenContent } from '../../../src/shared/providers/qwen-frames.ts';
 import { PROVIDER_RESPONSE_EVIDENCE_KINDS } from '../../../src/shared/session-control/metrics/vocabulary.ts';
 import { asRecord, isOneOf, type PlainRecord } from '../../../src/shared/values.ts';
 import type { OnConnectionFault } from '../connection/fault-notices.ts';
@@ -118,7 +119,7 @@ export class MessageRouter {
     if (event.kind !== 'ignored') this.#lastEventAtMs = ctx.now();
     hearing.take(event, generation, () => {
       if (event.kind === 'source_final') ending.drain?.sourceFinal();
-      this.#accept(event, asRecord(frame));
+      this.#stream.answerEnds.take(event, () => this.#accept(event, asRecord(frame)));
     });
   }
 
@@ -152,7 +153,8 @@ export class MessageRouter {
     this.#kindCounts[kind] = (this.#kindCounts[kind] ?? 0) + 1;
     if (isOneOf(kind, PROVIDER_RESPONSE_EVIDENCE_KINDS)) link.witness.observeResponse(link.generation, kind);
 
-    if (kind === 'error') return this.#reportError(event);
+    const isBrokenOff = event.refusesSpeech && !this.#stream.isInterrupted(event);
+    if (kind === 'error' || isBrokenOff) return this.#reportError(event);
     if (kind === 'session_finished') return this.#finishSession(link.generation);
     if (!isEmptyTranslationFinal(event)) return this.#stream.accept(event);
     ctx.events.record('provider.empty_translation_final_ignored', {
@@ -189,15 +191,20 @@ export class MessageRouter {
 
   #recoverFrom(event: NormalizedProviderEvent): void {
     const { ctx, hearing, link, onConnectionFault } = this.#parts;
-    const { errorMessage = '真实接口返回错误', accountRefusal } = event;
+    const { errorMessage = '真实接口返回错误', accountRefusal, providerErrorType } = event;
     // Whatever was said, an unpaid account would have been refused.
     const unitId = accountRefusal ? undefined : this.#refusedUnitId(event);
     link.noteRejection(ownAccountRefusal(ctx.settings, accountRefusal));
     const { providerErrorCode } = errorEventFields(event);
     const code = providerErrorCode === UNKNOWN_ERROR_CODE ? null : providerErrorCode;
     // An error that names a sentence leaves the connection as it was.
-    if (unitId === '' || (unitId && hearing.noteRefusal(unitId))) return;
-    if (!unitId && !accountRefusal) hearing.noteEnd();
+    if (unitId === '') return;
+    const refusesWords = refusesQwenContent(`${providerErrorCode} ${providerErrorType}`);
+    if (unitId && hearing.noteRefusal(unitId, refusesWords)) {
+      if (event.translationProviderUnitId) this.#stream.accept({ ...event, kind: 'translation_cancelled' });
+      return;
+    }
+    if (!accountRefusal) hearing.noteEnd();
     const message = code ? `${errorMessage}（代码 ${code}）` : errorMessage;
     onConnectionFault({ message, providerErrorCode: code });
   }

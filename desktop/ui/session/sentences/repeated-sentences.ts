@@ -12,6 +12,8 @@ const REMEMBERED_SENTENCES = 256;
 /** After an outage of two minutes, so many may be recognised before the first of them is translated. */
 export const MAX_REPEATED_SENTENCES = 100;
 
+const keyOf = ({ generation, unitId }: SentenceId) => `${generation}:${unitId}`;
+
 export class RepeatedSentences {
   /** Whether audio is being translated again. Without that, an unfinished sentence is never coming back. */
   readonly #isRepeating: () => boolean;
@@ -22,9 +24,14 @@ export class RepeatedSentences {
     this.#isRepeating = isRepeating;
   }
 
+  /** The provider translates that sentence once more, on the same connection. */
+  replace(id: SentenceId, next: SentenceId): void {
+    this.#firstIds.set(keyOf(next), this.firstIdOf(id));
+  }
+
   /** Returns the id under which the sentence was first translated. */
   firstIdOf(id: SentenceId): SentenceId {
-    const key = `${id.generation}:${id.unitId}`;
+    const key = keyOf(id);
     const known = this.#firstIds.get(key);
     if (known) return known;
     if (!this.#isRepeating()) this.#unfinished = [];

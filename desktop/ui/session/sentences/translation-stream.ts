@@ -3,6 +3,7 @@ import { textSideOf, type NormalizedProviderEvent } from '../provider-events/pro
 import { TranscriptAccumulator } from '../provider-events/transcript-accumulator.ts';
 import { ClauseRelease } from './clause-release.ts';
 import { CurrentUnit } from './current-unit.ts';
+import { AnswerEnds } from './qwen/answer-ends.ts';
 import type { FirstClauseDiagnostic } from './qwen/qwen-diagnostics.ts';
 import { QwenSentences } from './qwen/qwen-sentences.ts';
 import type { RepeatedSentences } from './repeated-sentences.ts';
@@ -20,6 +21,7 @@ export class TranslationStream implements StreamState {
   readonly accumulator = new TranscriptAccumulator();
   readonly unit: CurrentUnit;
   readonly clauses: ClauseRelease;
+  readonly answerEnds: AnswerEnds;
   readonly #parts: StreamNeighbours;
   readonly #sentences: QwenSentences | VolcengineSentences;
 
@@ -27,6 +29,7 @@ export class TranslationStream implements StreamState {
     this.#parts = parts;
     this.unit = new CurrentUnit(nextUnitId);
     this.clauses = new ClauseRelease(parts);
+    this.answerEnds = new AnswerEnds(parts.ctx);
     this.#sentences =
       parts.ctx.provider === 'qwen'
         ? new QwenSentences(parts, this, repeats, firstClause)
@@ -67,6 +70,7 @@ export class TranslationStream implements StreamState {
 
   /** Releases what waits for another event, and cancels its timers. */
   end(): void {
+    this.answerEnds.acceptAll();
     this.#sentences.end();
     this.clauses.end();
   }
@@ -89,6 +93,11 @@ export class TranslationStream implements StreamState {
   /** The unit of the speech that an error refuses; empty when its translation has come whole. */
   speechBehind({ translationProviderUnitId = '' }: NormalizedProviderEvent): string {
     return this.#sentences instanceof QwenSentences ? this.#sentences.speechBehind(translationProviderUnitId) : '';
+  }
+
+  /** The seller speaks on, and Qwen has broken off that translation for it. */
+  isInterrupted({ translationProviderUnitId = '' }: NormalizedProviderEvent): boolean {
+    return this.#sentences instanceof QwenSentences && this.#sentences.isInterrupted(translationProviderUnitId);
   }
 
   /** The connection is lost. What it has not brought to its end will be translated again. */

@@ -23,12 +23,21 @@ interface Utterance {
   end: number;
 }
 
-/** As Qwen answers a sentence, in its order. The voices of two takes differ too little for `sentenceOfVoice`. */
-export function qwenFrames({ sentence, start, end }: Utterance, withVoice: boolean, take = 0): PlainRecord[] {
+/**
+ * As Qwen answers a sentence, in its order. The voices of two takes differ too little for `sentenceOfVoice`. With any
+ * other status, only the beginning of the text comes.
+ */
+export function qwenFrames(
+  { sentence, start, end }: Utterance,
+  withVoice: boolean,
+  take = 0,
+  status = 'completed',
+): PlainRecord[] {
   const source = `source-${sentence}`;
   const answer = { response_id: `response-${sentence}`, item_id: `translation-${sentence}` };
-  const item = { id: answer.item_id, type: 'message', role: 'assistant' };
-  const text = translationOf(sentence);
+  const item = { id: answer.item_id, role: 'assistant', status: 'in_progress', content: [] };
+  const pieces = [translationOf(sentence).slice(0, 4), translationOf(sentence).slice(4)];
+  const said = pieces.slice(0, status === 'completed' ? 2 : 1);
   const [growing, whole] = withVoice ? ['response.audio_transcript', 'transcript'] : ['response.text', 'text'];
   const voice = new Uint8Array(new Int16Array(VOICE_MS * 24).fill(voiceLevelOf(sentence) + (take % 2)).buffer);
   const size = voice.length / VOICE_PACKETS;
@@ -46,14 +55,13 @@ export function qwenFrames({ sentence, start, end }: Utterance, withVoice: boole
     { type: 'response.output_item.added', response_id: answer.response_id, item },
     { type: 'conversation.item.created', previous_item_id: source, item },
     { type: 'response.content_part.added', ...answer },
-    { type: `${growing}.delta`, ...answer, delta: text.slice(0, 4) },
-    { type: `${growing}.delta`, ...answer, delta: text.slice(4) },
+    ...said.map((delta) => ({ type: `${growing}.delta`, ...answer, delta })),
     ...(withVoice ? Array.from({ length: VOICE_PACKETS }, packet) : []),
-    { type: `${growing}.done`, ...answer, [whole]: text },
+    { type: `${growing}.done`, ...answer, [whole]: said.join('') },
     ...(withVoice ? [{ type: 'response.audio.done', ...answer }] : []),
     { type: 'response.content_part.done', ...answer },
     { type: 'response.output_item.done', response_id: answer.response_id, item },
-    { type: 'response.done', response: { id: answer.response_id, status: 'completed', output: [item], usage: USAGE } },
+    { type: 'response.done', response: { id: answer.response_id, status, output: [item], usage: USAGE } },
   ];
 }
 
@@ -117,10 +125,11 @@ class VoiceSocket extends FarSocket {
     if (type === 'input_text_buffer.append') this.#text = textOf(text);
     if (type !== 'input_text_buffer.commit') return;
     const id = `response-${++this.#responses}`;
-    const { separateVoiceMs, voiceSockets, voiceRefusal } = this.provider;
-    if (voiceRefusal)
+    const { separateVoiceMs, voiceSockets, voiceRefusal, voiceRefusalCode: code, unspeakable } = this.provider;
+    const refusal = voiceRefusal || (unspeakable.has(numberIn(this.#text)) && 'This text cannot be spoken');
+    if (refusal)
       return this.later(40, () => {
-        this.receive({ type: 'error', error: { message: voiceRefusal } });
+        this.receive({ type: 'error', error: { message: refusal, code } });
         this.hangUp(1011);
       });
     const packetMs = separateVoiceMs / VOICE_PACKETS;
@@ -147,6 +156,7 @@ class Lane {
 
 const isSourceFrame = ({ type }: PlainRecord) =>
   /^(input_audio_buffer|source_transcript|.*transcription)/.test(textOf(type));
+const isDetection = ({ type }: PlainRecord) => textOf(type).startsWith('input_audio_buffer.');
 const isSourceText = ({ type }: PlainRecord) => /transcription\.completed|source_transcript\.done/.test(textOf(type));
 const tellsOfSpeech = (frame: PlainRecord) => isSourceFrame(frame) || frame.type === 'conversation.item.created';
 const isVoicePacket = ({ type }: PlainRecord) => type === 'response.audio.delta';
@@ -246,15 +256,18 @@ class TranslationSocket extends FarSocket {
     if (provider.refused.has(utterance.sentence)) return this.#refuse(utterance);
     const take = provider.translationSockets.indexOf(this);
     const withVoice = !provider.withoutVoice && textOf(this.session.modalities).includes('audio');
-    const frames = this.#isQwen ? qwenFrames(utterance, withVoice, take).slice(1) : volcengineFrames(utterance);
+    const status = provider.fails ? 'failed' : 'completed';
+    const frames = this.#isQwen ? qwenFrames(utterance, withVoice, take, status).slice(1) : volcengineFrames(utterance);
     const { reportsEnds } = provider;
     if (!reportsEnds)
       frames.splice(
         0,
         frames.findIndex(({ type }) => type !== 'input_audio_buffer.speech_stopped'),
       );
-    if (provider.onlyWrites || provider.untranslated.has(utterance.sentence))
-      return this.receive(...frames.filter(isSourceFrame), ...(provider.answersEmpty ? frames.flatMap(emptied) : []));
+    if (provider.onlyWrites || provider.untranslated.has(utterance.sentence)) {
+      const source = frames.filter(provider.writesNothing ? isDetection : isSourceFrame);
+      return this.receive(...source, ...(provider.answersEmpty ? frames.flatMap(emptied) : []));
+    }
     if (provider.onlyTranslates) return this.#sendText(frames.filter((frame) => !tellsOfSpeech(frame)));
     const sources = provider.sourceLagMs > 0 ? frames.filter(isSourceText) : [];
     this.#sendText(frames.filter((frame) => !sources.includes(frame)));
@@ -337,6 +350,8 @@ export class ScriptedProvider {
   readonly untranslated = new Set<number>();
   /** It writes down what is said, and that is all. */
   onlyWrites = false;
+  /** Of what it does not translate, Qwen says only where it has heard speech. */
+  writesNothing = false;
   /** What it does not translate, Qwen answers with an empty text and an empty voice. */
   answersEmpty = false;
   /** Qwen says nothing of what it has heard, and translates it. */
@@ -345,6 +360,11 @@ export class ScriptedProvider {
   separateVoiceMs = VOICE_MS;
   /** The separate voice connects, and answers every text with this error. */
   voiceRefusal = '';
+  /** Every answer of Qwen fails in the middle. */
+  fails = false;
+  voiceRefusalCode: string | undefined;
+  /** Sentences that the separate voice refuses to say, each time with an error. */
+  readonly unspeakable = new Set<number>();
   /** It takes audio, and says nothing. */
   silent = false;
   /** While it is set, it runs in place of the confirmation of a translation session. */

@@ -11,10 +11,12 @@ import { ManualClock } from '../../../../desktop/src/shared/testing/manual-clock
 import { asRecord, parseJson, type PlainRecord } from '../../../../desktop/src/shared/values.ts';
 import { createCertificate, trustCertificate } from '../../../certificate.ts';
 import type { Fault, Frame } from '../../faults.ts';
+import { newId } from '../../qwen/qwen-events.ts';
 import { saleScript } from '../../script.ts';
 import { NO_SUCH_NAME, type StandInOptions } from '../../server.ts';
 import { startSpeechStandIns } from '../../stand-ins.ts';
 import { astEvents, astResponse } from '../../volcengine/ast-messages.ts';
+import { decodeSeedFrame, jsonFrame, seedEvents, seedTypes } from '../../volcengine/seed-tts-frames.ts';
 import { readAccess } from './access.ts';
 import { compareWithReal } from './comparison.ts';
 
@@ -114,7 +116,7 @@ function qwenOtherwise(): StandInOptions['alter'] {
     if (type === 'conversation.item.created') return [{ ...event, previous_item_id: 'item_other' }];
     if (type === 'response.audio_transcript.done') {
       const transcript = String(event.transcript).replace(/^Our first.*/, '');
-      written = transcript.length;
+      written += transcript.length + 1;
       return [{ ...event, transcript }];
     }
     if (type !== 'response.done') return [event];
@@ -143,15 +145,18 @@ const misleadingQwen = altered((event) => {
 
 function volcengineOtherwise(): StandInOptions['alter'] {
   let grown = '';
+  let isQuiet = false;
   return (frame) => {
     // The voice service has other frames.
     if (Buffer.from(frame as Buffer).readUInt8() === 0x11) return [frame];
     const response = astResponse.decode(frame as Uint8Array);
     const { event, text = '' } = response;
-    if (event === astEvents.sessionFinished) return [];
+    if (event === astEvents.audioMuted) isQuiet = true;
+    if (event === astEvents.sessionFinished || (event === astEvents.usage && isQuiet)) return [];
     if (event === astEvents.translationStarted) grown = '';
     if (event === astEvents.translationPartial) response.text = grown += text;
     if (event === astEvents.translationFinal) response.startTime! += 1;
+    if (event === astEvents.audioFinished) response.data = Buffer.alloc(3200);
     return [astResponse.encode(response)];
   };
 }
@@ -165,21 +170,103 @@ const closingUpon =
     return last(frame);
   };
 
-/** Whatever "session.updated" says of the voice goes through `name`, which also gets the session's id. */
-const naming = (name: (voice: unknown, id: string) => PlainRecord) =>
+/** Refuses the first Japanese text, and no other. */
+function refusingJapaneseOnce(): StandInOptions['alter'] {
+  const refuse = closingUpon('水筒', (frame) => {
+    const { id } = decodeSeedFrame(frame as Buffer);
+    return [
+      jsonFrame(seedTypes.response, seedEvents.sessionFailed, id, { message: 'Too many unsupported characters' }),
+    ];
+  })!;
+  let hasRefused = false;
+  return (frame, connection) => {
+    if (hasRefused) return [frame];
+    hasRefused = String(frame).includes('水筒');
+    return refuse(frame, connection);
+  };
+}
+
+/** "session.updated" names the voice that `name` returns. It gets the one asked for, and the session's id. */
+const naming = (name: (voice: unknown, id: string) => unknown, more?: (voice: unknown) => PlainRecord) =>
   altered((event) => {
     const session = asRecord(event.session);
-    return [
-      event.type === 'session.updated'
-        ? { ...event, session: { ...session, ...name(session.voice, String(session.id)) } }
-        : event,
-    ];
+    const audio = asRecord(session.audio);
+    const { voice } = asRecord(audio.output);
+    if (event.type !== 'session.updated' || !voice) return [event];
+    const output = { voice: name(voice, String(session.id)) };
+    return [{ ...event, session: { ...session, audio: { ...audio, output }, ...more?.(voice) } }];
   });
 
 const firstVoices = new Map<string, unknown>();
-function keepsFirstVoice(voice: unknown, id: string): PlainRecord {
+function keepsFirstVoice(voice: unknown, id: string): unknown {
   if (!firstVoices.has(id)) firstVoices.set(id, voice);
-  return { voice: firstVoices.get(id) };
+  return firstVoices.get(id);
+}
+
+/**
+ * Breaks off each answer when the next sentence begins, and may give it once more. Without a `status`, it neither ends such
+ * an answer nor says what it translates.
+ */
+function interrupting(status: string, sendsAnew: boolean): StandInOptions['alter'] {
+  const open = new Map<unknown, PlainRecord>();
+  const broken = new Set<unknown>();
+  let latest: unknown;
+  return altered((event) => {
+    const { type, response_id } = event;
+    const { id } = asRecord(event.response);
+    if (type === 'response.created') latest = id;
+    if (type === 'conversation.item.created') open.set(latest, event);
+    if (type === 'response.done') open.delete(id);
+    if (type === 'conversation.item.created' && !status) return [];
+    if (type !== 'input_audio_buffer.speech_started') return broken.has(response_id ?? id) ? [] : [event];
+    const ends = [...open].flatMap(([brokenId, link]) => {
+      broken.add(brokenId);
+      const item = { ...asRecord(link.item), id: newId('item') };
+      const again = { id: newId('resp'), status: 'completed' };
+      const anew = [
+        { type: 'response.created', response: again },
+        { ...link, item },
+        { type: 'response.audio_transcript.done', response_id: again.id, item_id: item.id, transcript: 'Again.' },
+        { type: 'response.done', response: again },
+      ];
+      const end = { type: 'response.done', response: { id: brokenId, status } };
+      return [...(status ? [end] : []), ...(sendsAnew ? anew : [])];
+    });
+    open.clear();
+    return [event, ...ends];
+  });
+}
+
+/** Gives a connection no more than `most` answers, and names a reason or falls silent. */
+function answeringAtMost(most: number, reason?: string): StandInOptions['alter'] {
+  const given = new WeakMap<object, number>();
+  const refused = new Set<unknown>();
+  return (frame, connection) => {
+    const { type, response, response_id } = asRecord(parseJson(String(frame)));
+    const { id = response_id } = asRecord(response);
+    if (type !== 'response.created') return refused.has(id) ? [] : [frame];
+    const count = (given.get(connection) ?? 0) + 1;
+    given.set(connection, count);
+    if (count <= most) return [frame];
+    refused.add(id);
+    return reason ? [JSON.stringify({ type: 'error', error: { code: 'Throttling.RateQuota', message: reason } })] : [];
+  };
+}
+
+/** Takes every two sentences for one. */
+function joining(): StandInOptions['alter'] {
+  let sentences = 0;
+  let before = '';
+  const dropped = new Set<unknown>();
+  return altered((event) => {
+    const { type, item_id, previous_item_id, transcript } = event;
+    if (type === 'input_audio_buffer.speech_started' && sentences++ % 2 === 0) dropped.add(item_id);
+    if (type === 'conversation.item.created' && dropped.has(previous_item_id)) dropped.add(asRecord(event.item).id);
+    if (!String(type).endsWith('.completed')) return dropped.has(item_id) ? [] : [event];
+    const whole = before + String(transcript);
+    before = dropped.has(item_id) ? whole : '';
+    return dropped.has(item_id) ? [] : [{ ...event, transcript: whole }];
+  });
 }
 
 /** Answers every later "session.update" of a connection with the same refusal. */
@@ -213,18 +300,18 @@ const cases: readonly Case[] = [
       lacks: [NO_SUCH_NAME, 'Sonrisa', REPLACED_MODELS[0]!],
     },
     [
-      [/speech begins and ends/, 'DIFFERENT', /0 and 0 times for 4/],
+      [/speech begins and ends/, 'DIFFERENT', /0 and 0 times for 15/],
       [/`speech_started`/, 'not seen', /$/],
       [/`speech_stopped`/, 'not seen', /$/],
-      [/running total/, 'DIFFERENT', /no: 37, 0, /],
+      [/its own answer/, 'DIFFERENT: stops platform sales', /no, a running total: 38, 39, /],
       [/`\.delta` or as/, 'DIFFERENT', /\.text$/],
       [/in a lump/, 'DIFFERENT', /of sound came within/],
       [/models exist/, 'DIFFERENT', /refuses qwen3\.5-livetranslate-flash-realtime \(.* does not exist/],
       [/voices exist/, 'DIFFERENT', /refuses Sonrisa \(/],
       [/server_vad/, 'DIFFERENT: stops every sale', /no: \{\}/],
-      [/previous_item_id/, 'DIFFERENT', /for 0 of 4/],
+      [/previous_item_id/, 'DIFFERENT', /for 0 of 15/],
       [/first 0\.3 s/, 'DIFFERENT', /大家来到直播间。/],
-      [/with words/, 'DIFFERENT', /4 for 4 sentences, 1 of them without a word/],
+      [/with words/, 'DIFFERENT', /15 for 15 sentences, 1 of them without a word/],
       [/report errors/, 'DIFFERENT', /\[REDACTED\] is slow/],
       [/that our stand-in does not/, 'DIFFERENT', /error, rate_limits\.updated/],
     ],
@@ -232,16 +319,16 @@ const cases: readonly Case[] = [
   [
     'a Qwen that is late and knows every name',
     'qwen',
-    { alter: wholeSentences, faults: [neutral, { kind: 'slow', byMs: 5000 }], lacks: [] },
+    { alter: wholeSentences, faults: [neutral, { kind: 'slow', byMs: 9000 }], lacks: [] },
     [
-      [/`speech_started`/, 'DIFFERENT', /^5\.\d+ s/],
-      [/`speech_stopped`/, 'DIFFERENT', /^5\.\d+ s/],
-      [/first text/, 'DIFFERENT', /^[78]\.\d+ s/],
-      [/first sound/, 'DIFFERENT', /^[78]\.\d+ s/],
-      [/`session\.finish`/, 'DIFFERENT', /after 5\.\d+ s/],
+      [/`speech_started`/, 'DIFFERENT', /^9\.\d+ s/],
+      [/`speech_stopped`/, 'DIFFERENT', /^9\.\d+ s/],
+      [/first text/, 'DIFFERENT', /^1\d\.\d+ s/],
+      [/the first sound\?/, 'DIFFERENT', /^1[12]\.\d+ s/],
+      [/`session\.finish`/, 'DIFFERENT', /after 9\.\d+ s/],
       [/`\.delta` or as/, 'DIFFERENT', /only whole sentences/],
       [/in `usage`/, 'DIFFERENT', /no: \{"tokens":5\}/],
-      [/running total/, 'not seen', /$/],
+      [/its own answer/, 'not seen', /$/],
       [/models exist/, 'not seen', /also takes "no-such-name"/],
       [/voices exist/, 'not seen', /also takes "no-such-name"/],
     ],
@@ -251,9 +338,9 @@ const cases: readonly Case[] = [
     'qwen',
     { alter: misleadingQwen },
     [
-      [/speech begins and ends/, 'DIFFERENT', /4 and 8 times for 4/],
-      [/running total/, 'not seen', /10, 10, 10, 10 tokens/],
-      [/first sound/, 'not seen', /$/],
+      [/speech begins and ends/, 'DIFFERENT', /15 and 30 times for 15/],
+      [/its own answer/, 'not seen', /10, 10, 10, 10, .* tokens/],
+      [/the first sound\?/, 'not seen', /$/],
       [/`session\.finish`/, 'DIFFERENT', /no "session\.finished" within 15 s/],
       [/report errors/, 'DIFFERENT', /response\.done: .*"status":"failed"/],
       [/that our stand-in does not/, 'DIFFERENT', /response\.output_audio\.delta, notes/],
@@ -269,13 +356,68 @@ const cases: readonly Case[] = [
     'a Qwen that refuses what we say',
     'qwen',
     { faults: [neutral, { kind: 'close', code: 1007, reason: 'Invalid audio', afterMs: 500 }] },
-    [[/find a translation/, 'DIFFERENT: stops every sale', /^no$/]],
+    [
+      [/find a translation/, 'DIFFERENT: stops every sale', /^no$/],
+      [/ten answers/, 'not seen', /$/],
+      [/next sentence begins/, 'not seen', /$/],
+      [/sent anew/, 'not seen', /$/],
+    ],
+  ],
+  [
+    'a Qwen that breaks off an answer when the next sentence begins',
+    'qwen',
+    { alter: interrupting('cancelled', false) },
+    [
+      [/next sentence begins/, 'DIFFERENT', /^no: \d+ of \d+ are "cancelled"$/],
+      [/sent anew/, 'as assumed', /^0 of \d+$/],
+    ],
+  ],
+  [
+    'a Qwen that then gives it once more',
+    'qwen',
+    { alter: interrupting('incomplete', true) },
+    [
+      [/next sentence begins/, 'DIFFERENT', /^no: \d+ of \d+ are "incomplete"$/],
+      [/sent anew/, 'DIFFERENT', /^(\d+) of \1$/],
+    ],
+  ],
+  [
+    'a Qwen that neither ends nor links what it breaks off',
+    'qwen',
+    { alter: interrupting('', false) },
+    [
+      [/next sentence begins/, 'DIFFERENT', /^no: \d+ of \d+ are "never done"$/],
+      [/sent anew/, 'not seen', /^it does not say what they translate$/],
+    ],
+  ],
+  [
+    'a Qwen that counts each answer as a call, and says so',
+    'qwen',
+    { alter: answeringAtMost(13, 'Requests rate limit exceeded') },
+    [[/ten answers/, 'DIFFERENT: stops every sale', /^10 answers to 12 sentences: Requests rate limit exceeded$/]],
+  ],
+  [
+    'a Qwen that counts each answer as a call, and falls silent',
+    'qwen',
+    { alter: answeringAtMost(13) },
+    [[/ten answers/, 'DIFFERENT: stops every sale', /^10 answers to 12 sentences$/]],
+  ],
+  [
+    'a Qwen that takes two short sentences for one',
+    'qwen',
+    { alter: joining(), script: { ...saleScript(), sentences: saleScript().sentences.slice(0, 1) } },
+    [[/ten answers/, 'not seen', /^it takes them for \d sentences$/]],
   ],
   [
     'a Qwen that can do nothing more after a refusal',
     'qwen',
     { alter: refusingAllAfterOne(), lacks },
-    [[/Qwen translation .*voices exist/, 'DIFFERENT', /^it refuses Cindy, Sonrisa, Bodega \(/]],
+    [
+      [/Qwen translation .*voices exist/, 'DIFFERENT', /^it refuses Cindy, Sonrisa, Bodega \(/],
+      [/its own answer/, 'as assumed', /^yes: /],
+      [/next sentence begins/, 'as assumed', /^yes: \d+ went on to their end$/],
+      [/ten answers/, 'as assumed', /^12 answers to 12 sentences$/],
+    ],
   ],
   [
     'a Qwen that closes the connection because of a voice',
@@ -317,9 +459,10 @@ const cases: readonly Case[] = [
     'a Qwen that names its default voice as well',
     'qwen',
     {
-      alter: naming(() => ({
-        audio: { output: { voice: 'Tina' }, input: { turn_detection: { type: 'server_vad' } } },
-      })),
+      alter: naming(
+        () => 'Tina',
+        (voice) => ({ voice }),
+      ),
     },
     [
       [/Qwen translation .*voices exist/, 'as assumed', /all 47/],
@@ -333,10 +476,10 @@ const cases: readonly Case[] = [
   [
     'a Qwen that takes another voice in place of one',
     'qwen',
-    { alter: naming((voice) => ({ voice: voice === 'Sonrisa' ? 'Tina' : voice })) },
+    { alter: naming((voice) => (voice === 'Sonrisa' ? 'Tina' : voice)) },
     [
       [/Qwen translation .*voices exist/, 'not seen', /no clear answer for Sonrisa \(it names Tina\)/],
-      [/name only the voice/, 'DIFFERENT', /not for 1 of 47: \{"voice":"Tina"\} for Sonrisa/],
+      [/name only the voice/, 'DIFFERENT', /not for 1 of 47: \{"audio.output.voice":"Tina"\} for Sonrisa/],
     ],
   ],
   [
@@ -358,18 +501,35 @@ const cases: readonly Case[] = [
     },
     [
       [/pieces of a growing text/, 'DIFFERENT', /another text/],
-      [/equal times/, 'DIFFERENT', /for 0 of 4/],
+      [/equal times/, 'DIFFERENT', /for 0 of 15/],
       [/in a lump/, 'DIFFERENT', /of sound came within/],
       [/finish the session/, 'DIFFERENT', /closes with 1000/],
       [/from the text/, 'DIFFERENT', /^2\.\d+ s/],
       [/voices exist/, 'DIFFERENT', /refuses zh_female_vv_uranus_bigtts \(/],
+      [/end of a voice/, 'DIFFERENT', /^15 times, up to 0\.10 s$/],
+      [/`usage` come/, 'DIFFERENT: harmless', /^every 1\.\d+ s, and in silence never$/],
+      [/Japanese/, 'DIFFERENT', /not exist.* with `ja`, .*not exist.* with `crosslingual`$/],
     ],
   ],
   [
     'a voice service that lets in only the first of us',
     'volcengine',
     { faults: [neutral, ...Array<Fault>(50).fill({ kind: 'refuse', status: 403, body: 'resource not granted' })] },
-    [[/voices exist/, 'not seen', /no clear answer for .* 403 .*resource not granted/]],
+    [
+      [/voices exist/, 'not seen', /no clear answer for .* 403 .*resource not granted/],
+      [/Japanese/, 'not seen', /403 .* with `ja`/],
+      [/end of a voice/, 'not seen', /$/],
+    ],
+  ],
+  [
+    'a voice service that reads Japanese only together with English',
+    'volcengine',
+    { alter: refusingJapaneseOnce() },
+    [
+      [/Japanese/, 'DIFFERENT', /^Too many unsupported characters with `ja`, \d\.\d+ s of sound with `crosslingual`$/],
+      [/`usage` come/, 'as assumed', /^every 1\.\d+ s, and in silence every 1\.\d+ s$/],
+      [/end of a voice/, 'as assumed', /^no$/],
+    ],
   ],
   [
     'a service that closes in order as soon as nobody speaks',
@@ -391,6 +551,8 @@ const cases: readonly Case[] = [
       [/after two minutes/, 'not seen', /$/],
       [/finish the session/, 'not seen', /$/],
       [/with words/, 'not seen', /$/],
+      [/`usage` come/, 'not seen', /$/],
+      [/Japanese/, 'as assumed', /^\d\.\d+ s of sound with `ja`, \d\.\d+ s of sound with `crosslingual`$/],
     ],
   ],
   [
@@ -407,7 +569,7 @@ const cases: readonly Case[] = [
       [/second minute/, 'not seen', /$/],
       [/report errors/, 'not seen', /$/],
       [/after two minutes/, 'DIFFERENT', /no$/],
-      [/with words/, 'DIFFERENT', /3 for 4 sentences/],
+      [/with words/, 'DIFFERENT', /3 for 15 sentences/],
       [/finish the session/, 'DIFFERENT', /no "sessionFinished" within 15 s/],
     ],
   ],
@@ -425,7 +587,7 @@ for (const [name, provider, options, expected] of cases)
   });
 
 for (const [provider, unclear] of [
-  ['qwen', ['Is `usage` the running total of the connection?']],
+  ['qwen', ['Does `usage` count its own answer only?']],
   ['volcengine', []],
 ] as const)
   test(`a ${provider} that is as we assume, but always says the same, so that its \`usage\` decides nothing`, async (t) => {

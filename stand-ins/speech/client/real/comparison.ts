@@ -15,16 +15,17 @@ import {
   type Said,
   type Timing,
 } from './conversation.ts';
+import { readJapanese } from './japanese.ts';
 import { tryNames } from './names.ts';
 import type { Evidence } from './observations.ts';
 import { answerLines, answersOf, sideBySide, summaryOf } from './report.ts';
-import { conversationSpeech, shortSpeech, silence } from './speech.ts';
+import { conversationSpeech, shortSpeech, silence, spokenSentences } from './speech.ts';
 import { createTurns } from './turns.ts';
 
 /** By then every conversation has ended, whatever a service does. The start and the report need a few seconds more. */
 const LIMIT_MS = 290_000;
 /** By then the sentences before the silence are answered, so that more connections disturb no measurement. */
-const NAMES_AFTER_MS = silence.startMs + 10_000;
+const MORE_AFTER_MS = silence.startMs + 10_000;
 const LONGEST_LINE = 4000;
 /** Sound in an event that we do not know. */
 const LONG_DATA = /[\w+/]{200,}/g;
@@ -40,22 +41,24 @@ interface Refusal {
 /** The stand-in answers with what is said, so that both sides speak of the same. */
 function sameForBoth() {
   const sale = saleScript();
-  const sentences = sale.sentences.slice(0, 3);
-  const said: Said = { speech: conversationSpeech, texts: sentences.map(({ translation }) => translation) };
-  return { said, script: { ...sale, sentences: [...sentences, sentences[0]!] } };
+  const sentences = spokenSentences.map(({ text }) => sale.sentences.find(({ source }) => source === text)!);
+  const texts = sentences.slice(0, 3).map(({ translation }) => translation);
+  return { said: { speech: conversationSpeech, texts }, script: { ...sale, sentences } };
 }
 
 async function ask(id: SpeechServiceId, access: Access, timing: Timing): Promise<Result> {
   const service: SpeechService = speechServices[id];
   const { said, script } = sameForBoth();
   const server = await service.start({ script, timers: timing.timers });
-  const [standIn, real, names] = await Promise.all([
+  const isAnswered = sleep(MORE_AFTER_MS, timing.timers);
+  const [standIn, real, names, japanese] = await Promise.all([
     hold(service, { url: server.url, ca: server.certificate.cert }, said, timing),
     holdInTurn(service, access, said, timing),
-    sleep(NAMES_AFTER_MS, timing.timers).then(() => tryNames(id, access, timing)),
+    isAnswered.then(() => tryNames(id, access, timing)),
+    isAnswered.then(() => readJapanese(id, access, timing)),
   ]);
   await server.close();
-  return { id, standIn, real, names };
+  return { id, standIn, real, names, japanese };
 }
 
 function refusalOf({ name, keyVariable, hostVariable }: ProviderAccess, knock: Conversation): Refusal {
@@ -105,9 +108,9 @@ export async function compareWithReal(
   }
 
   const names = providers.map(({ name }) => name).join(' and ');
-  tell(`Talking with ${names} and with our stand-ins: a few sentences, two minutes of silence, and one more.`);
+  tell(`Talking with ${names} and with our stand-ins: a few sentences, two minutes of silence, and twelve short ones.`);
   tell(
-    `It takes about three minutes, never more than ${Math.ceil(LIMIT_MS / 60_000)}, and should cost about 10 US cents a provider.`,
+    `It takes about four minutes, never more than ${Math.ceil(LIMIT_MS / 60_000)}, and should cost about 10 US cents a provider.`,
   );
 
   const limit = new AbortController();

@@ -14,6 +14,7 @@ import { speechServices, type SpeechServiceId } from '../services.ts';
 import {
   call,
   holdInTurn,
+  isReady,
   isRefusal,
   reasonOf,
   wordsOf,
@@ -84,24 +85,20 @@ async function tryQwenVoices(side: Side, timing: Timing): Promise<readonly Tried
   const tried: TriedName[] = [];
   let unasked = NOT_ASKED;
   while (tried.length < QWEN_VOICES.length && (await timing.takeTurn())) {
-    const triedBefore = tried.length;
-    let isSpent = false;
-    const next = () => (isSpent ? undefined : QWEN_VOICES[tried.length]);
-
-    function note(name: string, judgement: Judgement): void {
-      const { outcome } = judgement;
-      if (outcome === 'unasked') unasked = judgement;
-      // Once it has answered, it may refuse whatever comes next. Then another connection is asked for this one first.
-      isSpent = outcome === 'unasked' || (outcome !== 'taken' && tried.length > triedBefore);
-      if (!isSpent) tried.push({ kind: 'voice', name, ...judgement });
-    }
-
-    const dialogue = qwenVoicesDialogue(next, (voice, answer) => note(voice, judgeAnswer(voice, answer)));
-    const client = call(side, dialogue, timing);
+    const voices = QWEN_VOICES.slice(tried.length);
+    const client = call(side, qwenVoicesDialogue(voices), timing);
     const ending = await client.ended;
-    const unanswered = next();
-    if (unanswered)
-      note(unanswered, judgeTalk('voice', { heard: client.heard.filter((message) => !isRefusal(message)), ...ending }));
+    const { heard } = client;
+    const answers = heard.filter((message) => isReady(message) || isRefusal(message));
+    const judged =
+      answers.length > 0
+        ? answers.map((answer, at) => judgeAnswer(voices[at]!, answer))
+        : [judgeTalk('voice', { heard, ...ending })];
+    // Only of the first one does a refusal count. Another connection is asked for the others.
+    const doubtful = judged.findIndex(({ outcome }, at) => outcome === 'unasked' || (at > 0 && outcome !== 'taken'));
+    const clear = doubtful < 0 ? judged : judged.slice(0, doubtful);
+    tried.push(...clear.map((judgement, at) => ({ kind: 'voice', name: voices[at]!, ...judgement }) as const));
+    unasked = judged.find(({ outcome }) => outcome === 'unasked') ?? unasked;
   }
   return [...tried, ...QWEN_VOICES.slice(tried.length).map((name) => ({ kind: 'voice', name, ...unasked }) as const)];
 }

@@ -1,5 +1,6 @@
 // What a conversation shows of each answer that we want from a real service.
 import { createUsageMeter } from '../../../../desktop/src/membership/platform-route/usage.ts';
+import { VOLCENGINE_TTS_EXPLICIT_LANGUAGES } from '../../../../desktop/src/shared/providers/provider-languages.ts';
 import { asRecord } from '../../../../desktop/src/shared/values.ts';
 import { FINISHES_WITHIN_MS } from '../../../../desktop/ui/session/hearing/assumptions.ts';
 import {
@@ -14,14 +15,16 @@ import type { Message } from '../client.ts';
 import { CHUNK_MS } from '../dialogues.ts';
 import { seconds } from '../notes.ts';
 import { speechServices, type SpeechServiceId } from '../services.ts';
-import { describeEnding, isReady, isRefusal, LINGER_MS, wordsOf, type Conversation } from './conversation.ts';
+import { describeEnding, isReady, isRefusal, LINGER_MS, reasonOf, wordsOf, type Conversation } from './conversation.ts';
+import type { JapaneseReading } from './japanese.ts';
 import type { NameKind, TriedName } from './names.ts';
-import { silence, spokenSentences } from './speech.ts';
+import { shortSentences, silence, spokenSentences } from './speech.ts';
 
 export interface Evidence {
   readonly real: Conversation;
   readonly standIn: Conversation;
   readonly names: readonly TriedName[];
+  readonly japanese: readonly JapaneseReading[];
 }
 
 /** `asAssumed` is null when the conversation does not show the answer; `seen` may then say why. */
@@ -38,25 +41,25 @@ const FIRST_SOUND_MS = 1000;
 /** By then, the last sentence before the silence is answered. */
 const ANSWER_MS = 15_000;
 
-const NOT_SEEN: Sight = { asAssumed: null, seen: '' };
-const sight = (asAssumed: boolean | null, seen: string): Sight => ({ asAssumed, seen });
+export const NOT_SEEN: Sight = { asAssumed: null, seen: '' };
+export const sight = (asAssumed: boolean | null, seen: string): Sight => ({ asAssumed, seen });
 
-const list = (names: readonly string[]) => [...new Set(names)].join(', ');
+export const list = (names: readonly string[]) => [...new Set(names)].join(', ');
 
-const eventsOf = ({ events }: Conversation, ...kinds: readonly ProviderEventKind[]) =>
+export const eventsOf = ({ events }: Conversation, ...kinds: readonly ProviderEventKind[]) =>
   events.filter(({ kind }) => kinds.includes(kind));
 const translationsIn = (talk: Conversation) => eventsOf(talk, 'translation_final');
 const fieldsOf = ({ heard }: Conversation, wanted: string) =>
   heard.filter(({ event }) => event === wanted).map(({ fields }) => asRecord(fields));
 
-/** How long after an edge of a sentence the first such event came: for the first sentence, and for the one after the silence. */
+/** How long after an edge of a sentence the first such event came: for the first sentence, and for the first after the silence. */
 export function lateness(
   { real }: Evidence,
   edge: 'startMs' | 'endMs',
   limitMs: number,
   ...kinds: readonly ProviderEventKind[]
 ): Sight {
-  const late = [spokenSentences[0]!, spokenSentences.at(-1)!].flatMap((sentence) => {
+  const late = [spokenSentences[0]!, shortSentences[0]!].flatMap((sentence) => {
     const saidAtMs = real.speechAtMs + sentence[edge];
     // The edge was sent with the whole chunk that it lies in.
     const next = eventsOf(real, ...kinds).find(({ atMs }) => atMs >= saidAtMs - CHUNK_MS);
@@ -91,7 +94,7 @@ export function growingTexts({ real }: Evidence): Sight {
   return translationsIn(real).length > 0 ? sight(false, 'they do not grow: only whole sentences') : NOT_SEEN;
 }
 
-const letters = (text: string) => text.replace(/\s/g, '');
+export const letters = (text: string) => text.replace(/\s/g, '');
 
 /** The application appends each piece to those before it. */
 export function appendedTexts({ real }: Evidence): Sight {
@@ -113,15 +116,15 @@ const usagesIn = (talk: Conversation) =>
   fieldsOf(talk, 'response.done').flatMap(({ response }) => (response ? [asRecord(response).usage] : []));
 
 /** A short answer after a longer one decides: counted by itself, it has fewer tokens. */
-export function runningTotal({ real }: Evidence): Sight {
+export function ownUsage({ real }: Evidence): Sight {
   const written = usagesIn(real).map((usage) => Number(asRecord(usage).output_tokens));
   const lengths = translationsIn(real).map((event) => textOfEvent(event).length);
-  if (written.some((tokens, at) => tokens < written[at - 1]!)) return sight(false, `no: ${written.join(', ')} tokens`);
-  const isDecided =
+  if (written.some((tokens, at) => tokens < written[at - 1]!)) return sight(true, `yes: ${written.join(', ')} tokens`);
+  const isTotal =
     written.length === lengths.length &&
     written.every((tokens, at) => at === 0 || tokens > written[at - 1]!) &&
     lengths.some((length, at) => length < lengths[at - 1]! * 0.8);
-  if (isDecided) return sight(true, `yes: ${written.join(', ')} tokens`);
+  if (isTotal) return sight(false, `no, a running total: ${written.join(', ')} tokens`);
   return written.some(Number.isFinite) ? sight(null, `${written.join(', ')} tokens`) : NOT_SEEN;
 }
 
@@ -188,6 +191,16 @@ export function answers({ real }: Evidence): Sight {
 
 const soundMs = (audio: Uint8Array | undefined, rate: number) => ((audio?.length ?? 0) / 2 / rate) * 1000;
 
+/** The application plays only what comes before. */
+export function voiceEnds({ real }: Evidence, id: SpeechServiceId): Sight {
+  const ends = real.heard.filter(({ event }) => event === 'audioFinished');
+  if (ends.length === 0) return NOT_SEEN;
+  const sounds = ends.map(({ audio }) => soundMs(audio, speechServices[id].voiceRate)).filter(Boolean);
+  return sounds.length > 0
+    ? sight(false, `${sounds.length} times, up to ${seconds(Math.max(...sounds))}`)
+    : sight(true, 'no');
+}
+
 /** Judged by the sentence that came fastest. */
 export function lumps({ real }: Evidence, id: SpeechServiceId): Sight {
   const sentences: { firstAtMs: number; lastAtMs: number; soundMs: number }[] = [];
@@ -226,8 +239,22 @@ export function inSilence({ real }: Evidence, fromMs: number, toMs: number): Sig
   return sight(true, list(heard.map(({ event }) => event)) || 'nothing');
 }
 
+export function usageRhythm({ real }: Evidence): Sight {
+  if (!(real.endedAtMs >= real.speechAtMs + silence.endMs)) return NOT_SEEN;
+  function averageMs(fromMs: number, toMs: number): number {
+    const isWithin = (atMs: number) => atMs >= real.speechAtMs + fromMs && atMs < real.speechAtMs + toMs;
+    return (toMs - fromMs) / real.heard.filter(({ event, atMs }) => event === 'usage' && isWithin(atMs)).length;
+  }
+  const rhythms = [averageMs(0, silence.startMs), averageMs(silence.startMs + ANSWER_MS, silence.endMs)];
+  const [spoken, silent] = rhythms.map((ms) => (Number.isFinite(ms) ? `every ${seconds(ms)}` : 'never'));
+  return sight(
+    rhythms.every((ms) => Math.abs(ms - 1000) < 200),
+    `${spoken}, and in silence ${silent}`,
+  );
+}
+
 export function afterSilence({ real }: Evidence): Sight {
-  const answer = translationsIn(real).find(({ atMs }) => atMs >= real.speechAtMs + spokenSentences.at(-1)!.startMs);
+  const answer = translationsIn(real).find(({ atMs }) => atMs >= real.speechAtMs + shortSentences[0]!.startMs);
   if (answer) return sight(true, 'yes');
   return Number.isNaN(real.finishAtMs) ? NOT_SEEN : sight(false, 'no');
 }
@@ -247,13 +274,14 @@ const noneBut = (found: readonly string[], { isWhole }: Conversation) =>
   found.length > 0 ? sight(false, list(found)) : isWhole ? sight(true, 'none') : NOT_SEEN;
 
 /** The application also takes other events for an error, such as a "response.done" that failed. */
-export function errors({ real }: Evidence): Sight {
-  const found = real.heard.filter((message) => isRefusal(message) || message.means?.kind === 'error');
-  return noneBut(
-    found.map((message) => `${message.event}: ${wordsOf(message)}`),
+export const errorsIn = ({ heard }: Conversation) =>
+  heard.filter((message) => isRefusal(message) || message.means?.kind === 'error');
+
+export const errors = ({ real }: Evidence): Sight =>
+  noneBut(
+    errorsIn(real).map((message) => `${message.event}: ${wordsOf(message)}`),
     real,
   );
-}
 
 export function newEvents({ real, standIn }: Evidence): Sight {
   const known = standIn.heard.map(({ event }) => event);
@@ -268,6 +296,26 @@ export function firstSound({ real }: Evidence): Sight {
   const [ready, sound] = [real.heard.find(isReady), real.heard.find(({ audio }) => audio?.length)];
   if (!ready || !sound) return NOT_SEEN;
   return sight(sound.atMs - ready.atMs <= FIRST_SOUND_MS, seconds(sound.atMs - ready.atMs));
+}
+
+/** Nobody here can hear which one sounds better. */
+export function japaneseReadings({ japanese }: Evidence, id: SpeechServiceId): Sight {
+  const { voiceRate } = speechServices[id];
+  const readings = japanese.map(({ explicitLanguage, talk }) => {
+    const length = talk.heard.reduce((sum, { audio }) => sum + soundMs(audio, voiceRate), 0);
+    const seen = length > 0 ? `${seconds(length)} of sound` : reasonOf(talk) || describeEnding(talk);
+    return {
+      explicitLanguage,
+      length,
+      seen: `${seen} with \`${explicitLanguage}\``,
+      isRefused: talk.heard.some(isRefusal),
+    };
+  });
+  const ours = readings.find(
+    ({ explicitLanguage }) => explicitLanguage === VOLCENGINE_TTS_EXPLICIT_LANGUAGES.get('ja'),
+  );
+  if (!ours) return NOT_SEEN;
+  return sight(ours.length > 0 || (ours.isRefused ? false : null), readings.map(({ seen }) => seen).join(', '));
 }
 
 export function existing({ names: allNames }: Evidence, wanted: NameKind): Sight {

@@ -2,6 +2,7 @@
 import { FINISHES_WITHIN_MS, NOTICES_WITHIN_MS } from '../../../../desktop/ui/session/hearing/assumptions.ts';
 import { ASKED_SILENCE_MS } from '../dialogues.ts';
 import type { SpeechServiceId } from '../services.ts';
+import { answersWithinAMinute, brokenOff, sentAnew } from './fluent-speech.ts';
 import {
   afterSilence,
   answers,
@@ -16,14 +17,17 @@ import {
   firstWord,
   growingTexts,
   inSilence,
+  japaneseReadings,
   lateness,
   linkedSources,
   lumps,
   newEvents,
+  ownUsage,
   readableUsage,
-  runningTotal,
   speechEdges,
   turnDetection,
+  usageRhythm,
+  voiceEnds,
   type Evidence,
   type Sight,
 } from './observations.ts';
@@ -76,6 +80,14 @@ export const QUESTIONS = {
       see: turnDetection,
     },
     ...each(PARSERS, { question: 'Do we find a translation in what it says?', assumed: 'yes', see: anyAnswer }),
+    {
+      // It allows ten calls a minute. If each answer is one, no sale can run on an ordinary account.
+      question: 'Does it give more than ten answers a minute?',
+      assumed: 'yes',
+      file: RECOVERY,
+      of: ['qwenTranslation'],
+      see: answersWithinAMinute,
+    },
   ],
   'stops platform sales': [
     {
@@ -84,6 +96,14 @@ export const QUESTIONS = {
       file: USAGE,
       of: ['qwenTranslation'],
       see: readableUsage,
+    },
+    {
+      // A running total would be charged again with each answer, until the wallet is empty.
+      question: 'Does `usage` count its own answer only?',
+      assumed: 'yes',
+      file: USAGE,
+      of: ['qwenTranslation'],
+      see: ownUsage,
     },
   ],
   'costs something': [
@@ -128,11 +148,25 @@ export const QUESTIONS = {
       see: (evidence) => existing(evidence, 'model'),
     },
     {
-      question: 'Is `usage` the running total of the connection?',
+      question: 'Do answers go on when the next sentence begins?',
       assumed: 'yes',
-      file: USAGE,
+      file: `${EVENTS}/session-update.ts`,
       of: ['qwenTranslation'],
-      see: runningTotal,
+      see: brokenOff,
+    },
+    {
+      question: 'Are answers that were broken off sent anew?',
+      assumed: 'no',
+      file: `${SENTENCES}/pairing/source-translation-relation-map.ts`,
+      of: ['qwenTranslation'],
+      see: sentAnew,
+    },
+    {
+      question: 'Does it read Japanese with an English name in it?',
+      assumed: 'yes, told `ja`',
+      file: VOICE_LISTS.seedTts,
+      of: ['seedTts'],
+      see: japaneseReadings,
     },
     {
       question: 'Does it hear the first 0.3 s?',
@@ -226,6 +260,14 @@ export const QUESTIONS = {
       see: appendedTexts,
     },
     {
+      // If it is the last piece, every sentence is cut off.
+      question: 'Is there sound in the event that is the end of a voice?',
+      assumed: 'no',
+      file: 'desktop/src/providers/gateway/relays/volcengine-events.ts',
+      of: ['volcengineAst'],
+      see: voiceEnds,
+    },
+    {
       // It may have come in place of one that we wait for.
       question: 'Does it send events that our stand-in does not?',
       assumed: 'none',
@@ -241,6 +283,13 @@ export const QUESTIONS = {
       file: `${SENTENCES}/volcengine/timed-finals.ts`,
       of: ['volcengineAst'],
       see: equalTimes,
+    },
+    {
+      question: 'How often does `usage` come?',
+      assumed: 'each second',
+      file: 'stand-ins/speech/volcengine/volcengine-ast.ts',
+      of: ['volcengineAst'],
+      see: usageRhythm,
     },
     {
       question: 'Do growing texts come as `.delta` or as `.text`?',

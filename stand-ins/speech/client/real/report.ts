@@ -57,9 +57,14 @@ function describeFields({ fields, text = '' }: Message): string {
   return JSON.stringify(rest);
 }
 
+/** Only the first of each is printed. */
+const EACH_SECOND = ['usage', 'audioMuted'];
+
 function entriesOf(talk: Conversation, voiceRate: number): readonly Entry[] {
   const noteOf = createNotes(voiceRate, describeFields);
-  const entries = talk.heard.flatMap((message) => {
+  const firsts = EACH_SECOND.map((wanted) => talk.heard.find(({ event }) => event === wanted));
+  const printed = talk.heard.filter((message) => !EACH_SECOND.includes(message.event) || firsts.includes(message));
+  const entries = printed.flatMap((message) => {
     const note = noteOf(message);
     return note === null ? [] : { atMs: message.atMs, event: message.event, note };
   });

@@ -1,6 +1,12 @@
 // Keeps a window on its one page, and asks the host before the user closes it.
 import type { PageTarget } from '../browser/browser.ts';
 
+/** Has a new document count as touched by the user. Until then, the browser closes its window without asking the host. */
+export async function touchPage({ page }: PageTarget): Promise<void> {
+  // It fails when the page has gone or goes on to another document, which is touched in its turn.
+  await page.call('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
+}
+
 export interface PageLockOptions {
   allowedAddress(): string;
   mayClose(): boolean;
@@ -32,8 +38,6 @@ export async function lockPage({ id, page }: PageTarget, { allowedAddress, mayCl
     destination = null;
     page.tell('Page.handleJavaScriptDialog', { accept: leaving === null ? mayClose() : allowed(leaving) });
   });
-  // The question is skipped for a page that the user has never touched.
-  page.on('Page.loadEventFired', () => page.tell('Runtime.evaluate', { expression: '0', userGesture: true }));
 
   await page.call('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
 }

@@ -54,7 +54,7 @@ const requests = [
   ['http://main.localhost/..%2Fsecret', '404'],
   ['http://main.localhost/..%5Csecret', '404'],
   ['http://main.localhost/..%2Fpages-private%2Fsecret', '404'],
-  [`http://main.localhost/${root}/secret`, '404'],
+  [`http://main.localhost/${encodeURI(root)}/secret`, '404'],
   ['http://main.localhost/link/secret', '404'],
   ['http://main.localhost/index.html%00', '404'],
   ['http://main.localhost/%E4', '404'],
@@ -63,7 +63,7 @@ const requests = [
   ['http://127.0.0.1:1/nobody-listens', 'dropped'],
 ] as const;
 for (const [address, expected] of requests)
-  test(`${address.replace(root, 'ROOT')}: ${expected}`, async () =>
+  test(`${address.replace(encodeURI(root), 'ROOT')}: ${expected}`, async () =>
     assert.equal(await statusOf(`GET ${address}`), expected));
 
 test("another window's page gets none of the files", async () => {

@@ -10,7 +10,7 @@ import type { PageTarget } from '../browser/browser.ts';
 import type { Profile } from '../browser/profile.ts';
 import { PageBridge } from '../page/page-bridge.ts';
 import { watchPageHealth } from '../page/page-health.ts';
-import { lockPage } from '../page/page-lock.ts';
+import { lockPage, touchPage } from '../page/page-lock.ts';
 import type { PageSource } from '../page/page-site.ts';
 import type { NativeWindow } from './native-window.ts';
 import { WindowPresence } from './window-presence.ts';
@@ -181,18 +181,24 @@ export class ChromiumWindow implements PageWindow {
     watchPageHealth(target, this.#events);
     this.on('pageGone', ({ reason }) => this.#loading?.reject(new Error(`The page is gone: ${reason}`)));
     page.on('detached', () => this.destroy());
+    let touched = Promise.resolve();
     page.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.id === id) this.#frameAddress = frame.url;
+      if (frame.id !== id) return;
+      this.#frameAddress = frame.url;
+      touched = touchPage(target);
     });
     page.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === id) this.#frameAddress = url;
     });
-    page.on('Page.loadEventFired', () => {
-      if (this.destroyed) return;
-      this.#events.emit('loaded');
-      this.#events.emit('readyToShow');
-      this.#loading?.resolve();
-    });
+    // Whoever hears of the load shows the window, and the user may close it at once.
+    page.on('Page.loadEventFired', () => void touched.then(() => this.#announceLoad()));
+  }
+
+  #announceLoad(): void {
+    if (this.destroyed) return;
+    this.#events.emit('loaded');
+    this.#events.emit('readyToShow');
+    this.#loading?.resolve();
   }
 
   /** The list is all that the page gets: every other permission reads "denied", and no prompt can hang. */

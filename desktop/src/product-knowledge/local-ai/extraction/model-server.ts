@@ -16,6 +16,8 @@ const HOST = '127.0.0.1';
 const START_LIMIT_MS = 120_000;
 const PROBE_LIMIT_MS = 1500;
 const PROBE_PAUSE_MS = 350;
+/** The server exits when another program has got its port first. On a busy machine that happens twice in a row. */
+const MOST_STARTS = 3;
 
 interface ServerAccess {
   readonly port: number;
@@ -82,7 +84,7 @@ export async function withModelServer<Result>(
   { exe, model }: { readonly exe: string; readonly model: string },
   { signal, timers }: { readonly signal: AbortSignal; readonly timers: Timers },
   work: (post: PostJson) => Promise<Result>,
-  isLastTry = false,
+  startsLeft = MOST_STARTS,
 ): Promise<Result> {
   const access = { port: await freePort(), key: randomBytes(32).toString('hex') };
   signal.throwIfAborted();
@@ -100,7 +102,6 @@ export async function withModelServer<Result>(
   } finally {
     await program.stop();
   }
-  if (isLastTry) throw failure('MODEL_START_FAILED');
-  // Another program may have taken the port before the server did.
-  return withModelServer({ exe, model }, { signal, timers }, work, true);
+  if (startsLeft === 1) throw failure('MODEL_START_FAILED');
+  return withModelServer({ exe, model }, { signal, timers }, work, startsLeft - 1);
 }

@@ -53,6 +53,12 @@ test('a good key: Seed TTS has to say a word, unless only subtitles are wanted',
   assert.partialDeepStrictEqual(rig.seedTts.connections[0]?.requests[2]?.payload, { req_params: { text: 'Bonjour.' } });
 });
 
+for (const target of ['en', 'pt', 'es', 'ja', 'id', 'de', 'fr'])
+  test(`a good key: Seed TTS reads its greeting in "${target}"`, async (t) => {
+    const rig = await startRig(t);
+    assert.equal((await rig.gateway.probe('volcengine', target, 'voice')).splitTtsReady, true);
+  });
+
 const refuse = (status: number): Fault => ({ kind: 'refuse', status });
 const says = (words: string): Fault => ({ kind: 'error', message: `planted words: ${words}` });
 const AUTHENTICATION = ['authentication', '鉴权失败', false] as const;

@@ -2,15 +2,19 @@ import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
 import type { WebSocket } from 'ws';
 import { atRate } from '../../../../../stand-ins/speech/answering/sound.ts';
+import type { LineFault } from '../../../../../stand-ins/speech/faults.ts';
 import { saleScript } from '../../../../../stand-ins/speech/script.ts';
 import { decodeWav, encodeWav, pcmBytes, pcmSamples } from '../../../../../stand-ins/wav.ts';
 import { until } from '../../../base/testing/until.ts';
+import { VOICE_AWAY_CODE } from '../../../shared/providers/realtime-events.ts';
 import { asRecord, type PlainRecord } from '../../../shared/values.ts';
 import { appendText, commit, failure, finish, ttsSession, update } from '../testing/page.ts';
 import { closeSeenBy, dialWithoutPings, startRig, type RigOptions } from '../testing/rig.ts';
 
 const PATH = '/api/tts/volcengine';
 const configure = update(ttsSession);
+/** In brackets, too. */
+const ALL_TEXT = '"max_length_to_filter_parenthesis":0';
 
 async function openVoice(t: TestContext, query?: PlainRecord, gateway?: RigOptions['gateway']) {
   const rig = await startRig(t, { gateway });
@@ -57,12 +61,33 @@ for (const [target, voice] of [
     assert.deepEqual(provider.requests[2]?.payload.req_params, {
       speaker: voice,
       audio_params: { format: 'pcm', sample_rate: 24000, speech_rate: 30 },
+      additions: `{${ALL_TEXT}}`,
       text: 'Two words',
     });
     // The finish came while the clause ran, and waited for it.
     assert.deepEqual(
       page.events.slice(-2).map(({ type }) => type),
       ['response.done', 'session.finished'],
+    );
+  });
+
+const toldLanguages = [
+  ['en', `{${ALL_TEXT}}`],
+  ['pt', `{${ALL_TEXT}}`],
+  ['es', `{${ALL_TEXT},"explicit_language":"es-mx"}`],
+  ['ja', `{${ALL_TEXT},"explicit_language":"ja"}`],
+  ['id', `{${ALL_TEXT},"explicit_language":"id"}`],
+  ['de', `{${ALL_TEXT}}`],
+  ['fr', `{${ALL_TEXT}}`],
+] as const;
+for (const [target, additions] of toldLanguages)
+  test(`for "${target}", the service is told ${additions}`, async (t) => {
+    const { page, provider } = await openVoice(t, { target });
+    page.send(...speaking, finish);
+    await page.closed;
+    assert.deepEqual(
+      provider.requests.flatMap(({ payload }) => payload.req_params ?? []).map((sent) => asRecord(sent).additions),
+      [additions, additions],
     );
   });
 
@@ -123,6 +148,22 @@ test("a failed clause is told without the provider's words", async (t) => {
   assert.deepEqual(await page.closed, [1011, 'seed tts failed']);
   assert.deepEqual(page.events.at(-1), failure('Seed TTS provider rejected the synthesis session'));
 });
+
+const clauseFaults: [LineFault, blamesText: boolean][] = [
+  [{ kind: 'error', message: 'no readable text' }, true],
+  [{ kind: 'error', message: 'the concurrency is used up' }, false],
+  [{ kind: 'drop' }, false],
+];
+for (const [fault, blamesText] of clauseFaults)
+  test(`a clause that ends with ${JSON.stringify(fault)} may ${blamesText ? 'not ' : ''}be sent again`, async (t) => {
+    const { page, provider } = await openVoice(t);
+    provider.strike({ kind: 'silent' });
+    page.send(...speaking);
+    await page.hear('response.created');
+    provider.strike(fault);
+    await page.closed;
+    assert.equal(asRecord(page.events.at(-1)?.error).code, blamesText ? undefined : VOICE_AWAY_CODE);
+  });
 
 test('a connection that was lost between two clauses costs neither of them', async (t) => {
   const upstreams: WebSocket[] = [];

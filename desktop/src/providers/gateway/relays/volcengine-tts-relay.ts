@@ -5,10 +5,15 @@ import type { WebSocket } from 'ws';
 import type { Log } from '../../../base/log.ts';
 import { bytesToBase64 } from '../../../shared/base64.ts';
 import { errorCode } from '../../../shared/errors.ts';
-import { TTS_SAMPLE_RATE, type VolcengineTtsEvent } from '../../../shared/providers/realtime-events.ts';
+import {
+  TTS_SAMPLE_RATE,
+  VOICE_AWAY_CODE,
+  type VolcengineTtsEvent,
+} from '../../../shared/providers/realtime-events.ts';
 import { wholeSamples } from '../../../shared/providers/whole-samples.ts';
 import { collapseWhitespace } from '../../../shared/text.ts';
 import { asRecord, parseJson } from '../../../shared/values.ts';
+import { SeedTtsRefusal } from '../../volcengine/volcengine-tts-connection.ts';
 import { isSpeedRatio, MAX_CLAUSE_LENGTH } from '../../volcengine/volcengine-tts-options.ts';
 import { safeError } from '../safe-error.ts';
 import { seedTtsFor, type SeedTtsOptions, type TtsClient } from '../seed-tts.ts';
@@ -39,10 +44,10 @@ export function createVolcengineTtsRelay(client: WebSocket, options: VolcengineT
   let speedRatio = 1;
   const acceptsText = () => stage === 'configured' && !finishing;
 
-  function fail(error: unknown): void {
+  function fail(error: unknown, codeForPage?: string): void {
     if (closed) return;
     const message = safeError(error, '火山引擎 Seed TTS 2.0 发声失败');
-    send({ type: 'error', error: { message } });
+    send({ type: 'error', error: { message, code: codeForPage } });
     abort('seed_tts_relay_failed');
     closeSocket(client, ...CLOSE.seedTtsFailed);
     const code = errorCode(error);
@@ -94,7 +99,7 @@ export function createVolcengineTtsRelay(client: WebSocket, options: VolcengineT
     const clause = collapseWhitespace(textBuffer);
     if (!clause) throw new Error('Seed TTS 不能提交空文本');
     textBuffer = '';
-    speak(clause).catch(fail);
+    speak(clause).catch((error: unknown) => fail(error, error instanceof SeedTtsRefusal ? undefined : VOICE_AWAY_CODE));
   }
 
   async function speak(text: string): Promise<void> {

@@ -56,6 +56,8 @@ export class UnsaidSentences {
   #silentFailures = MOST_SILENT_FAILURES;
   /** Since a cue last came whole. */
   #failures = 0;
+  /** The text that the voice refused last, if no cue has come whole since. */
+  #refusedText = '';
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -86,13 +88,18 @@ export class UnsaidSentences {
 
   noteCueSpoken(): void {
     this.#failures = 0;
+    this.#refusedText = '';
   }
 
   takeFrom(player: SplitTtsPlayer): void {
-    this.#cues = [...player.drainUnplayedForSubtitleFallback(TERMINAL_FAILURE), ...this.#cues];
+    const lost = player.drainUnplayedForSubtitleFallback(TERMINAL_FAILURE);
+    const unsaid = this.#withoutRefused(player, lost);
+    this.#cues = [...unsaid, ...this.#cues];
     const { ending, link } = this.#parts;
+    // The next text has its own two tries. Each first one counts: a voice that refuses text after text is in trouble.
+    if (unsaid !== lost) this.#silentFailures = 0;
     // A stop that only plays what has come does not wait for the translation's line.
-    if (!link.lost || ending.drain?.playingAudio) {
+    else if (!link.lost || ending.drain?.playingAudio) {
       this.#silentFailures++;
       this.#failures++;
     }
@@ -135,19 +142,40 @@ export class UnsaidSentences {
     return cues;
   }
 
-  #giveWayToSubtitles(player: SplitTtsPlayer): void {
-    const { ctx, gate, subtitles } = this.#parts;
-    const { window } = ctx;
-    const isFirstFailure = !this.#givenUp;
-    this.#givenUp = true;
-    const cues = this.#takeCues();
-    // The subtitles wait for the cue that is being heard.
+  /** A text that is refused twice in a row becomes a subtitle alone: it must not silence those behind it. */
+  #withoutRefused(player: SplitTtsPlayer, cues: readonly SubtitleFallbackCue[]): readonly SubtitleFallbackCue[] {
+    const [next, ...others] = cues;
+    if (!next?.refused) return cues;
+    const isRepeated = next.text === this.#refusedText;
+    this.#refusedText = next.text;
+    if (!isRepeated) return cues;
+    this.#showInPlaceOfVoice(player, [next]);
+    this.#recordFallback('refused', 1);
+    return others;
+  }
+
+  #recordFallback(status: string, fallbackSubtitleCues: number): void {
+    const { events, voiceProvider } = this.#parts.ctx;
+    events.recordVoice(voiceProvider, '.tts.output_temporarily_unavailable', { status, fallbackSubtitleCues });
+  }
+
+  /** The subtitles wait for the cue that is being heard. */
+  #showInPlaceOfVoice(player: SplitTtsPlayer, cues: readonly SubtitleFallbackCue[]): void {
+    const { gate, subtitles } = this.#parts;
     void gate.queueDisplay(() => this.#waitForPlaybackEnd(player));
     subtitles.queueSubtitles(cues, TERMINAL_FAILURE);
     this.#fallbacks++;
     void gate.queueDisplay(() => {
       this.#fallbacks--;
     });
+  }
+
+  #giveWayToSubtitles(player: SplitTtsPlayer): void {
+    const { window } = this.#parts.ctx;
+    const isFirstFailure = !this.#givenUp;
+    this.#givenUp = true;
+    const cues = this.#takeCues();
+    this.#showInPlaceOfVoice(player, cues);
     this.endWait();
     window.setRuntimeState('running', '直播继续 · 译音暂不可用');
     window.showSessionStatus(
@@ -155,8 +183,7 @@ export class UnsaidSentences {
       '限定重连已经结束；未播放内容按原顺序转为字幕，平台直播不受影响。',
     );
     window.showWorkbenchMessage(LIVE_FAULTS.voiceUnavailable, 'error');
-    const detail = { status: 'failed', fallbackSubtitleCues: cues.length };
-    if (isFirstFailure) ctx.events.recordVoice(ctx.voiceProvider, '.tts.output_temporarily_unavailable', detail);
+    if (isFirstFailure) this.#recordFallback('failed', cues.length);
   }
 
   async #waitForPlaybackEnd(player: SplitTtsPlayer): Promise<void> {

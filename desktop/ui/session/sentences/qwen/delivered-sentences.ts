@@ -69,6 +69,20 @@ export class DeliveredSentences {
     if (!owedUnitIds.includes(this.#cancelledSourceUnitId)) this.#cancelledSourceUnitId = this.speechBehind(unitId);
   }
 
+  /**
+   * Qwen works in order: once it translates a later sentence, no other translation of the cancelled one will come. But
+   * when the seller spoke on, that later one may hold both.
+   */
+  tellSkipped(translatedSourceUnitId: string): void {
+    const { ctx, link } = this.#parts;
+    const { speech } = link.lifecycle;
+    const cancelled = this.#cancelledSourceUnitId;
+    if (speech.startOf(cancelled) >= speech.startOf(translatedSourceUnitId)) return;
+    this.#cancelledSourceUnitId = '';
+    if (speech.owedUnitIds.includes(cancelled))
+      ctx.window.showWorkbenchMessage(LIVE_NOTICES.sentenceCancelled, 'error');
+  }
+
   forget(unitId: string): void {
     this.#delivered.delete(unitId);
   }
@@ -76,10 +90,10 @@ export class DeliveredSentences {
   /** Call it whenever more of the translation has come. */
   confirmWhenWhole(unitId: string): void {
     if (!this.#isWhole(unitId)) return;
+    this.#parts.hearing.noteTranslated();
     const { speech } = this.#parts.link.lifecycle;
     const sourceUnitId = this.#relations.sourceForTranslation(unitId);
     if (sourceUnitId) this.recognise(sourceUnitId);
-    this.#tellSkipped(sourceUnitId);
     if (sourceUnitId || !this.#delivered.get(unitId)) speech.settleThrough(sourceUnitId);
     this.#delivered.set(unitId, true);
     this.confirmSettled();
@@ -108,19 +122,5 @@ export class DeliveredSentences {
   get #silenceMs(): number {
     const { ctx, link } = this.#parts;
     return link.qwenSilenceDurationMs ?? ctx.requestedSilenceMs;
-  }
-
-  /**
-   * Qwen works in order: with a later sentence translated, no other translation of the cancelled one will come. But
-   * when the seller spoke on, that later one may hold both.
-   */
-  #tellSkipped(translatedSourceUnitId: string): void {
-    const { ctx, link } = this.#parts;
-    const { speech } = link.lifecycle;
-    const cancelled = this.#cancelledSourceUnitId;
-    if (speech.startOf(cancelled) >= speech.startOf(translatedSourceUnitId)) return;
-    this.#cancelledSourceUnitId = '';
-    if (speech.owedUnitIds.includes(cancelled))
-      ctx.window.showWorkbenchMessage(LIVE_NOTICES.sentenceCancelled, 'error');
   }
 }

@@ -1,6 +1,8 @@
 // The road of a Qwen sentence. Its translation is shown and spoken at once; its source joins it when Qwen has linked the two.
+import { BoundedMap } from '../../../../src/shared/bounded.ts';
 import { CAPTION_PLACEHOLDERS, TRANSLATING } from '../../../messages/caption-placeholders.ts';
 import { LIVE_NOTICES, sentenceWithdrawn } from '../../../messages/live-notices.ts';
+import { INTERRUPTS_WITHIN_MS } from '../../hearing/assumptions.ts';
 import { qwenClauseUnit, qwenCueKey } from '../../output/output-clause.ts';
 import {
   isAudioEvent,
@@ -37,7 +39,10 @@ export class QwenSentences {
   readonly #pairs = new SentenceFinalPairMatcher(MAX_REPEATED_SENTENCES);
   readonly #pendingRefusals: PendingRefusals;
   readonly #delivered: DeliveredSentences;
+  /** By their source, the translations that were broken off. */
+  readonly #cancelled = new BoundedMap<string, string>(QWEN_REMEMBERED_UNITS);
   #displayedSourceUnitId = '';
+  #noticedSpeech = { unitId: '', atMs: -Infinity };
 
   constructor(
     parts: StreamNeighbours,
@@ -73,6 +78,12 @@ export class QwenSentences {
   /** The unit of the speech that was translated; empty when all of that has come. */
   speechBehind(translationUnitId: string): string {
     return this.#delivered.speechBehind(translationUnitId);
+  }
+
+  /** The seller speaks on, and Qwen has broken off that translation for it. */
+  isInterrupted(translationUnitId: string): boolean {
+    const { unitId, atMs } = this.#noticedSpeech;
+    return unitId !== this.speechBehind(translationUnitId) && this.#parts.ctx.now() - atMs < INTERRUPTS_WITHIN_MS;
   }
 
   /** For speech that Qwen could not write down. Calls `refuse` unless that is translated all the same. */
@@ -135,6 +146,7 @@ export class QwenSentences {
     const { ctx, link } = this.#parts;
     const { kind, providerUnitId: unitId, startTimeMs, endTimeMs } = event;
     if (kind === 'speech_started' && unitId && startTimeMs !== undefined) {
+      this.#noticedSpeech = { unitId, atMs: ctx.now() };
       link.lifecycle.markProviderSpeechStarted(unitId, startTimeMs);
       this.#delivered.confirmLateEnds();
     }
@@ -160,6 +172,7 @@ export class QwenSentences {
     this.#clauseStreams.discard(unitId);
     this.#parts.subtitles.withdrawCaption(unitId);
     // Another translation of the same speech may come, and would contradict this one.
+    this.#cancelled.set(this.#relations.sourceForTranslation(unitId), unitId);
     this.#relations.unlink(unitId);
     this.#pairs.unlink(provider, unitId);
   }
@@ -286,6 +299,12 @@ export class QwenSentences {
     this.#pendingRefusals.decideUntil(sourceProviderUnitId);
     // The speech before this one was refused, and all since then will be sent again.
     if (link.lost) return;
+    this.#delivered.tellSkipped(sourceProviderUnitId);
+    const cancelledUnitId = this.#cancelled.get(sourceProviderUnitId);
+    if (cancelledUnitId) {
+      const { generation } = link;
+      this.#repeats.replace({ generation, unitId: cancelledUnitId }, { generation, unitId: translationProviderUnitId });
+    }
     const paired = this.#pairs.link(event);
     const conflict = related.conflict || paired.conflict;
     ctx.events.record('provider.source_translation_relation', {

@@ -71,6 +71,7 @@ export class VolcengineSentences {
     const { ctx, hearing, link } = this.#parts;
     const { speech } = link.lifecycle;
     const isKnown = endTimeMs > 0 && endTimeMs <= speech.transmittedMs;
+    hearing.noteTranslated();
     hearing.confirm(isKnown ? endTimeMs : speech.lastSentenceEndMs(ctx.requestedSilenceMs));
   }
 

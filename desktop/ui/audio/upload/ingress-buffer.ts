@@ -111,6 +111,11 @@ export class IngressAudioBuffer {
     this.#pushedOut = null;
   }
 
+  /** Counts as lost what the present connection has got, although it is still kept. */
+  lose(entries: readonly Entry[]): void {
+    for (const entry of entries) this.#lostSpeech = this.#louderVoice(entry, this.#lostSpeech);
+  }
+
   /** The provider hangs, so what it got and is not kept any more is lost. A sound one has found nothing to translate in it. */
   losePushedOut(): void {
     this.#lostSpeech = this.#louderVoice(this.#pushedOut, this.#lostSpeech);

@@ -18,6 +18,8 @@ const ROOM_RANGE = 2;
 const ROOM_MARGIN = 1.5;
 /** Music and rain are never so much quieter than they have been, unless they are over. */
 const ROOM_DEPTH = 8;
+/** No song pauses for so long. */
+const SONG_END_CHUNKS = 30;
 /** How much louder than the music something must be that was said over it. */
 const MUSIC_MARGIN = 1.5;
 /** How much quieter than the last sentences the loudest syllables of the next one may be, whatever the music is like. */
@@ -71,6 +73,10 @@ export class SoundLevels {
   #music = 0;
   /** The same without coughs, which may be as loud as the seller. */
   #lastingMusic = 0;
+  /** For how many chunks it has been far quieter than the music. */
+  #quietChunks = 0;
+  /** The music has ended. It may come again. */
+  #isMusicOver = false;
 
   /** The provider has translated some speech, so it is known how loud the seller is. */
   get knowsVoice(): boolean {
@@ -82,6 +88,8 @@ export class SoundLevels {
     const [loudest = 0, , loud = 0] = loudestFirst(translated);
     this.#voice = Math.max(loud, loudest / VOICE_RANGE, VOICE_DECAY * this.#voice);
     const isSentence = translated.filter(({ audioClass }) => audioClass === 'speech').length >= SENTENCE_CHUNKS;
+    // A song may have been as loud as the seller, and would hide him for ever.
+    if (isSentence && this.#isMusicOver && this.missedIn(translated).length === 0) this.forgetMusic();
     if (isSentence) this.#sentences = [...this.#sentences, loud].slice(-REMEMBERED_SENTENCES);
     const soft = this.#sentences.toSorted((a, b) => a - b)[SOFT_SENTENCES - 1];
     this.#softVoice = Math.min(this.#voice, soft ?? Infinity);
@@ -98,6 +106,7 @@ export class SoundLevels {
 
   /** Takes what two connections in good order have passed over. */
   learnMusic(heardTwice: readonly Sound[]): void {
+    this.#isMusicOver = false;
     const [, loud = 0] = loudestFirst(heardTwice);
     this.#music = Math.max(loud, this.#music);
     const parts = splitAtPauses(heardTwice.filter((sound) => this.isVoice(sound)));
@@ -107,6 +116,7 @@ export class SoundLevels {
 
   forgetMusic(): void {
     this.#music = this.#lastingMusic = 0;
+    this.#isMusicOver = false;
   }
 
   /** Takes each chunk in order. */
@@ -114,6 +124,8 @@ export class SoundLevels {
     const { level } = chunk;
     // What the room has hidden since may be the seller, who has turned away from the microphone.
     if (level < this.#room / ROOM_DEPTH) this.#room = 0;
+    this.#quietChunks = level < this.#music / ROOM_DEPTH ? this.#quietChunks + 1 : 0;
+    this.#isMusicOver ||= this.#quietChunks >= SONG_END_CHUNKS;
     // Music that is half as loud as the voice may hide it, so then every sound counts.
     const isMusic = level <= Math.min(MUSIC_MARGIN * this.#music, this.#voice / ROOM_RANGE);
     return { ...chunk, isVoice: this.isVoice(chunk), isMusic };

@@ -17,7 +17,7 @@ const SPEECH_CHUNKS = 6;
 export class KeptSpeech {
   readonly buffer: IngressAudioBuffer;
   readonly #levels = new SoundLevels();
-  readonly #rhythm = new SpeechRhythm();
+  #rhythm = new SpeechRhythm();
   /** The last chunk that was let go of belonged to a sentence. */
   #afterSentence = false;
   #doubtfulLoss: Entry | null = null;
@@ -70,6 +70,12 @@ export class KeptSpeech {
     return oldest ? this.buffer.capturedMs - oldest.capturedAtMs : 0;
   }
 
+  noteConnected(generation: number): void {
+    // It holds chunks under their places on the last connection, and this one gets them again.
+    this.#rhythm = new SpeechRhythm();
+    this.buffer.activate(generation);
+  }
+
   /** It is as loud as the speech that the provider has translated so far. */
   isVoice(entry: Entry): boolean {
     return this.#levels.isVoice(entry);
@@ -98,6 +104,11 @@ export class KeptSpeech {
   /** Whether there is something long before `untilMs` that may have been said. */
   holdsUnheard(untilMs: number): boolean {
     return this.#levels.missedIn(this.#heardBefore(untilMs)).length > 0;
+  }
+
+  /** No other connection will get what this one has left out before `untilMs`. */
+  loseUnheard(untilMs: number): void {
+    this.buffer.lose(this.#levels.missedIn(this.#heardBefore(untilMs)));
   }
 
   /** What is kept from that place of the connection. */

@@ -144,7 +144,7 @@ export class ProviderHearing {
     this.#signOfLife.noteConnected();
     this.#untranslated.forget();
     this.#connection = newConnection();
-    this.#parts.kept.buffer.activate(generation);
+    this.#parts.kept.noteConnected(generation);
     this.delay.noteConnected();
   }
 
@@ -153,9 +153,10 @@ export class ProviderHearing {
     const nowMs = ctx.now();
     if (chunk.audioClass === 'unjudged') this.#unjudgedSentAtMs = nowMs;
     const unansweredMs = Math.min(link.lifecycle.sessionAge(nowMs) ?? 0, this.sinceLastMessageMs);
-    const mayHideSpeech = chunk.level >= LOUD_MUSIC && unansweredMs >= HIDDEN_SPEECH_WAIT_MS;
+    const mayHaveMissedSpeech = unansweredMs >= HIDDEN_SPEECH_WAIT_MS;
+    const mayHideSpeech = mayHaveMissedSpeech && chunk.level >= LOUD_MUSIC;
     for (const heard of kept.judge(chunk, mayHideSpeech)) this.#stall.sent(heard, nowMs);
-    if (mayHideSpeech || !kept.isOpeningMusic) return;
+    if (mayHaveMissedSpeech || !kept.isOpeningMusic) return;
     // What came between its breaks was no speech either.
     this.#stall.forgetSpeech();
     this.#untranslated.forget();
@@ -267,11 +268,12 @@ export class ProviderHearing {
       const isRest = this.#stall.isSpeaking && event.kind !== 'session_finished';
       if (this.#signOfLife.isAwaited && !isRest) {
         this.#signOfLife.forgetHang();
+        if (event.kind !== 'session_finished') this.#stall.noteSlow();
         return this.#renew(reachedMs);
       }
       if (reachedMs !== undefined) this.#noteReached(reachedMs);
       const leavesOut = !this.#decision && this.#untranslated.take(event);
-      if (leavesOut && this.#permit.isPossible) this.#decide(() => this.#renew());
+      if (leavesOut) this.#decide(() => this.#renew());
     }
     if (this.#decision) return void this.#decision.then(() => this.#judge(event, generation, goOn));
     if (isOneOf(event.kind, ANSWERS)) this.#noteAnswer(event.endTimeMs);
@@ -291,8 +293,11 @@ export class ProviderHearing {
     const { ctx, kept } = this.#parts;
     if (startMs > this.#speech.transmittedMs) return;
     if (!kept.holdsUnheard(startMs)) this.#stall.answered(startMs);
-    if (this.#stall.notices(startMs, ctx.now()) || !this.#permit.isPossible) return this.#learnRoom(startMs);
-    this.#decide(() => this.#renew(startMs));
+    if (this.#stall.notices(startMs, ctx.now())) return this.#learnRoom(startMs);
+    this.#decide(
+      () => this.#renew(startMs),
+      () => kept.loseUnheard(startMs),
+    );
   }
 
   /** Between the last sentence and this one the provider has noticed no speech: that is how loud the room is. */
@@ -327,7 +332,7 @@ export class ProviderHearing {
   #checkConnection(): void {
     const { ending } = this.#parts;
     if (this.#signOfLife.isAwaited) return this.#signOfLife.check();
-    if (!this.#permit.isPossible || this.#permit.serviceIsInTrouble) return;
+    if (this.#permit.serviceIsInTrouble) return;
     // Asked whether it hangs, it would say no.
     if (this.#untranslated.areOverdue) return this.#renewUntranslating();
     if (!this.#signOfLife.isDue) return;
@@ -347,8 +352,8 @@ export class ProviderHearing {
     });
   }
 
-  #decide(giveUp: () => void): void {
-    this.#decision = this.#permit.whenGranted(giveUp).finally(() => (this.#decision = null));
+  #decide(giveUp: () => void, keep?: () => void): void {
+    this.#decision = this.#permit.whenGranted(giveUp, keep).finally(() => (this.#decision = null));
   }
 
   /** The provider does not hang. It has come to `reachedMs` in the audio, or does not say where it is. */

@@ -60,6 +60,9 @@ for (const [refused, pace] of [
   // The audience is still behind from the first one when the next comes.
   [[2, 30, 50], 2],
   [[2, 29, 30], 2],
+  // And it would be too late for the last ones if each had to be proven like the first.
+  [[2, 4, 6, 8], 2],
+  [[5, 7, 8, 10, 12], Infinity],
 ] as const)
   test(`sentences that Volcengine refuses again and again (${refused.join(', ')}) cost no others`, async () => {
     const rig = new SessionRig(VOLCENGINE);

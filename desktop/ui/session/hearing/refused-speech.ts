@@ -2,8 +2,8 @@
 // hold back all others.
 //
 // - Errors name it: the second one is enough. But where they name one sentence after another, the provider is in trouble.
-// - Connections only end: four must have ended on it. And either nothing else gets through for 90 seconds, or it would
-//   soon be too old to be kept, or the provider has shown before that it refuses single sentences.
+// - Connections only end: four must have ended on it. And either nothing else gets through for 90 seconds, or the
+//   provider has shown before that it refuses single sentences. Two are enough when it would soon be too old to be kept.
 import { BoundedMap } from '../../../src/shared/bounded.ts';
 import { MICROPHONE_BYTES_PER_MS } from '../../audio/pcm16.ts';
 import { isSilence, QUEUE_CAPACITY_MS, type Entry, type SentAudio } from '../../audio/upload/audio-queue.ts';
@@ -22,6 +22,8 @@ const NAMED_TIMES = 2;
 const FRUITLESS_MS = 90_000;
 /** The last of these connections has got the speech alone. */
 const FRUITLESS_TIMES = 4;
+/** The same where the next ones would cost what was said after it. */
+const URGENT_TIMES = 2;
 /** Of a sentence that was given up, the rest may be refused as well, and so may the next one. */
 const REFUSED_IN_A_ROW = 2;
 /** A single outage may have ended just after speech was given up, and the next ones must not cost any. */
@@ -80,7 +82,9 @@ export class RefusedSpeech {
     const [sent, next] = [kept.buffer.unconfirmed.at(-1), kept.buffer.pending[0]];
     if (!sent || !next || !isSilence(sent) || isSilence(next)) return false;
     const { oldestVoice } = kept;
-    return oldestVoice !== undefined && (this.#charges.get(this.#keyOf(oldestVoice))?.ended ?? 0) > 2;
+    if (!oldestVoice) return false;
+    // What follows a refused sentence may be refused as well, or be sound.
+    return this.#givenUp > 0 || (this.#charges.get(this.#keyOf(oldestVoice))?.ended ?? 0) > 2;
   }
 
   /** An error names the speech that begins there, perhaps for its words. Returns true when it has to be given up. */
@@ -121,10 +125,10 @@ export class RefusedSpeech {
     const isExpected = this.#refusals >= PROVEN_TIMES && this.#givenUp < REFUSED_IN_A_ROW;
     // The next connection would come too late for all of it.
     const isOverflow = waitingMs + delayForAttempt(PROVIDER_RECONNECT_DELAYS_MS, ended) >= QUEUE_CAPACITY_MS;
-    const isRefusal = isExpected || isOverflow || nowMs - this.#fruitlessSinceMs >= FRUITLESS_MS;
-    // What has just been given up leaves no room to wait for so many connections again.
-    const isNext = isOverflow && this.#givenUp > 0 && this.#givenUp < REFUSED_IN_A_ROW;
-    this.#hasJustGivenUp = isNext || (isRefusal && ended >= FRUITLESS_TIMES);
+    // The last refusal has taken nearly all the time for which speech is kept.
+    const isUrgent = isOverflow || (this.#refusals > 0 && waitingMs >= FRUITLESS_MS);
+    const isRefusal = isExpected || isUrgent || nowMs - this.#fruitlessSinceMs >= FRUITLESS_MS;
+    this.#hasJustGivenUp = isRefusal && ended >= (isUrgent ? URGENT_TIMES : FRUITLESS_TIMES);
     if (this.#hasJustGivenUp) this.#givenUp++;
     return this.#hasJustGivenUp;
   }

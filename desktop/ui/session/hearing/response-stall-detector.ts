@@ -168,6 +168,12 @@ export class ResponseStallDetector {
     this.#hungUntilMs = 0;
   }
 
+  /** It has answered late. So may the next connection, which gets the same speech. */
+  noteSlow(): void {
+    this.#givenUp++;
+    this.#hungUntilMs = null;
+  }
+
   /** The stall was a hang, whatever the sentence was like. */
   noteHang(): void {
     this.#sentencePatience = 1;

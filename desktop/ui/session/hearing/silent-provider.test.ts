@@ -359,6 +359,70 @@ test('a provider that hangs from the start is noticed when the seller begins to 
   await rig.stop();
 });
 
+test('a provider that hangs from the start is also noticed over opening music with loud and soft bars', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.provider.socket.spoilt = () => {};
+  const song = [...amplified(1.6).slice(0, 6), ...amplified(0.7).slice(0, 4)];
+  await playSong(rig, 100_000, song);
+  for (let sentence = 1; sentence <= 6; sentence++) {
+    await rig.speak(2500);
+    await playSong(rig, 500, song);
+  }
+  await playSong(rig, 40_000, song);
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3, 4, 5, 6));
+  await rig.stop();
+});
+
+test('the first words outlive a provider that hangs on two connections and then goes on with later ones', async () => {
+  for (const settings of [QWEN, VOLCENGINE]) {
+    const rig = await new SessionRig(settings).start();
+    const speakOn = async (sentences: number) => {
+      for (let said = 0; said < sentences; said++) {
+        await rig.speak(2500);
+        await rig.wait(500);
+      }
+    };
+    await rig.wait(60_000);
+    rig.provider.silent = true;
+    await speakOn(9);
+    rig.provider.silent = false;
+    await speakOn(4);
+    await rig.stop();
+    assert.deepEqual([...rig.rows.values()], rowsOf(...Array.from({ length: 13 }, (_, index) => index + 1)));
+  }
+});
+
+test('a song that was as loud as the seller hides no hang minutes after its end', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  await rig.say(2);
+  await playPausingSong(rig, 60, amplified(3.8));
+  await rig.wait(4000);
+  await saySoftly(rig, 20, 1500);
+  rig.provider.silent = true;
+  await saySoftly(rig, 12, 1500);
+  rig.provider.silent = false;
+  await saySoftly(rig, 3, 1500);
+  await rig.stop();
+  assert.equal(rig.rows.size, 37);
+});
+
+test('a jingle that comes again and again between the sentences is soon known, and ends no more connections', async () => {
+  for (const settings of [QWEN, VOLCENGINE]) {
+    const rig = await new SessionRig(settings).start();
+    await rig.say(3);
+    for (let round = 0; round < 8; round++) {
+      rig.background = LOUD_MUSIC;
+      await rig.wait(20_000);
+      rig.background = ROOM;
+      await rig.wait(4000);
+      await rig.say(3);
+    }
+    await rig.stop();
+    const connections = rig.provider.translationSockets.length;
+    assert.ok(connections < 8, `${connections} connections`);
+  }
+});
+
 test('a bang that the provider ignores costs no more reconnects once its sound is no longer kept', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.say();
@@ -468,6 +532,30 @@ test('one error of the membership service costs nothing of what was said while a
   assert.equal(answers.length, 0);
   assert.deepEqual(rig.spoken, [1, 2, 3, 4]);
 });
+
+for (const [service, isReported, failures, heard] of [
+  ['after a single report that did not arrive', false, 0, [1, 2, 3, 4, 5, 6]],
+  ['after a single failed request', true, 1, [1, 2, 3, 4, 5, 6]],
+  ['unless the service stays away, which is told', false, Infinity, [1, 5, 6]],
+] as const)
+  test(`a platform session repeats what was said while a provider was deaf for ten seconds, ${service}`, async () => {
+    const rig = await platformTextRig().start();
+    await rig.say();
+    rig.facts.membershipReachable = isReported;
+    let left: number = failures;
+    rig.askService = async () => {
+      if (left-- > 0) throw new Error('MEMBERSHIP_UNREACHABLE');
+      return rig.service;
+    };
+    rig.provider.silent = true;
+    await rig.say(3);
+    await rig.wait(4000);
+    rig.provider.silent = false;
+    await rig.say(2);
+    assert.equal(rig.session.hasLostSpeech, failures === Infinity);
+    await rig.stop();
+    assert.deepEqual(rig.spoken, heard);
+  });
 
 test('a membership service that answers with errors costs no connection over a loud song, and saves none that hangs', async () => {
   const rig = await platformTextRig().start();

@@ -76,10 +76,11 @@ const violations: [frames: unknown[], detail: string][] = [
 ];
 for (const [frames, detail] of violations) {
   test(`interrupts the request and closes the socket: ${detail}`, async () => {
-    const { socket, news } = await synthesizing();
+    const { session, socket, news } = await synthesizing();
     socket().receive(...frames);
     const message = `TTS response protocol violation: ${detail}`;
     assert.deepEqual(news().slice(-2), [`error: ${message}`, `interrupted cue: ${message}`]);
+    assert.equal(session.refusedRequestId, detail.startsWith('response.done') ? 'cue' : undefined);
     assert.deepEqual(socket().closedWith, [4003, 'response_protocol_violation']);
   });
 }

@@ -50,7 +50,7 @@ export class RealtimeTtsSession {
     return this.#status;
   }
 
-  /** The request whose text the service refused. That has ended the session. */
+  /** The last request whose text the service refused. */
   get refusedRequestId(): string | undefined {
     return this.#refusedRequestId;
   }
@@ -174,7 +174,11 @@ export class RealtimeTtsSession {
     const { completedIds } = connection;
     const rules = { ...this.#options.protocol.responseProtocolCapabilities(this.#url), completedIds };
     const violation = responseViolation(event, this.#request?.progress, rules);
-    if (violation) return this.#failOnViolation(connection, violation);
+    if (violation) {
+      // An answer may also end as failed, or without a sound.
+      if (event.type === 'response_done') this.#refusedRequestId = this.#request?.id;
+      return this.#failOnViolation(connection, violation);
+    }
     const request = this.#request!;
     const requestId = request.id;
     request.progress = afterResponseEvent(request.progress, event);

@@ -269,3 +269,13 @@ test('two refused sentences cost none that is translated more slowly than they a
   await rig.stop();
   assert.deepEqual([...rig.rows.values()], rowsOf(1, 4));
 });
+
+test('five sounds in a row that Qwen cannot make out do not hold up what is said after them', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  for (const sound of [2, 3, 4, 5, 6]) rig.provider.refused.add(sound);
+  await rig.say(14);
+  await rig.wait(3000);
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, 7, 8, 9, 10, 11, 12, 13, 14));
+  assert.ok(rig.provider.translationSockets.length < 10, `${rig.provider.translationSockets.length} connections`);
+  await rig.stop();
+});

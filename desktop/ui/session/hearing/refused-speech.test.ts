@@ -175,6 +175,16 @@ for (const refusal of [
     assert.equal(rig.provider.translationSockets.length, 2);
   });
 
+test('words that Qwen refuses before it has told that somebody speaks are told, and cost no other sentence', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const refusal = { type: 'error', error: { code: 'FaqRuleBlocked' } };
+  Object.assign(rig.provider, { refusal, reportsStarts: false, reportsEnds: false }).refused.add(2);
+  await rig.say(5);
+  await rig.stop();
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, 3, 4, 5));
+  assert.equal(rig.messages.filter((text) => text === LIVE_NOTICES.sentenceRefused.running).length, 1);
+});
+
 test('a minute in which every answer of Qwen fails costs two sentences, and less than ten connections', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.say();

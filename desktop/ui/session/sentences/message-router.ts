@@ -197,9 +197,10 @@ export class MessageRouter {
     link.noteRejection(ownAccountRefusal(ctx.settings, accountRefusal));
     const { providerErrorCode } = errorEventFields(event);
     const code = providerErrorCode === UNKNOWN_ERROR_CODE ? null : providerErrorCode;
+    const refusesWords = refusesQwenContent(`${providerErrorCode} ${providerErrorType}`);
+    if (unitId === '' && refusesWords && !event.translationProviderUnitId) hearing.noteRefusedWords();
     // An error that names a sentence leaves the connection as it was.
     if (unitId === '') return;
-    const refusesWords = refusesQwenContent(`${providerErrorCode} ${providerErrorType}`);
     if (unitId && hearing.noteRefusal(unitId, refusesWords || goesOn)) {
       if (event.translationProviderUnitId) this.#stream.accept({ ...event, kind: 'translation_cancelled' });
       return;

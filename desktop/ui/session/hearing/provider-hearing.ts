@@ -197,6 +197,11 @@ export class ProviderHearing {
     return true;
   }
 
+  /** The provider refuses words of which it has told nothing before, not even that somebody speaks. */
+  noteRefusedWords(): void {
+    this.#hasGivenUp ||= this.#parts.kept.holdsVoice;
+  }
+
   /** The provider has ended the connection, or the line has. */
   noteEnd(): void {
     const untilMs = this.#refused.noteEnd();

@@ -178,6 +178,16 @@ for (const refusal of [
     assert.equal(rig.provider.translationSockets.length, 2);
   });
 
+test('words that Qwen refuses before it has told that somebody speaks are told, and cost no other sentence', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const refusal = { type: 'error', error: { code: 'FaqRuleBlocked' } };
+  Object.assign(rig.provider, { refusal, reportsStarts: false, reportsEnds: false }).refused.add(2);
+  await rig.say(5);
+  await rig.stop();
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, 3, 4, 5));
+  assert.equal(rig.messages.filter((text) => text === LIVE_NOTICES.sentenceRefused.running).length, 1);
+});
+
 test('a minute in which every answer of Qwen fails costs two sentences, and less than ten connections', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.say();
@@ -271,4 +281,14 @@ test('two refused sentences cost none that is translated more slowly than they a
   await rig.wait(10_000);
   await rig.stop();
   assert.deepEqual([...rig.rows.values()], rowsOf(1, 4));
+});
+
+test('five sounds in a row that Qwen cannot make out do not hold up what is said after them', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  for (const sound of [2, 3, 4, 5, 6]) rig.provider.refused.add(sound);
+  await rig.say(14);
+  await rig.wait(3000);
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, 7, 8, 9, 10, 11, 12, 13, 14));
+  assert.ok(rig.provider.translationSockets.length < 10, `${rig.provider.translationSockets.length} connections`);
+  await rig.stop();
 });

@@ -185,11 +185,11 @@ export class MessageRouter {
   #reportError(event: NormalizedProviderEvent): void {
     const { rawType, providerTraceId = null, providerUnitId } = event;
     this.#parts.ctx.events.record('provider.error', { rawType, ...errorEventFields(event), providerTraceId });
-    if (providerUnitId) this.#stream.refuseUntranslated(providerUnitId, () => this.#recoverFrom(event));
+    if (providerUnitId) this.#stream.refuseUntranslated(providerUnitId, (goesOn) => this.#recoverFrom(event, goesOn));
     else this.#recoverFrom(event);
   }
 
-  #recoverFrom(event: NormalizedProviderEvent): void {
+  #recoverFrom(event: NormalizedProviderEvent, goesOn = false): void {
     const { ctx, hearing, link, onConnectionFault } = this.#parts;
     const { errorMessage = '真实接口返回错误', accountRefusal, providerErrorType } = event;
     // Whatever was said, an unpaid account would have been refused.
@@ -197,10 +197,11 @@ export class MessageRouter {
     link.noteRejection(ownAccountRefusal(ctx.settings, accountRefusal));
     const { providerErrorCode } = errorEventFields(event);
     const code = providerErrorCode === UNKNOWN_ERROR_CODE ? null : providerErrorCode;
+    const refusesWords = refusesQwenContent(`${providerErrorCode} ${providerErrorType}`);
+    if (unitId === '' && refusesWords && !event.translationProviderUnitId) hearing.noteRefusedWords();
     // An error that names a sentence leaves the connection as it was.
     if (unitId === '') return;
-    const refusesWords = refusesQwenContent(`${providerErrorCode} ${providerErrorType}`);
-    if (unitId && hearing.noteRefusal(unitId, refusesWords)) {
+    if (unitId && hearing.noteRefusal(unitId, refusesWords || goesOn)) {
       if (event.translationProviderUnitId) this.#stream.accept({ ...event, kind: 'translation_cancelled' });
       return;
     }

@@ -81,9 +81,9 @@ export class TranslationStream implements StreamState {
   }
 
   /** For an error that names the speech. Calls `refuse` unless that is translated all the same. */
-  refuseUntranslated(sourceUnitId: string, refuse: () => void): void {
+  refuseUntranslated(sourceUnitId: string, refuse: (goesOn: boolean) => void): void {
     if (this.#sentences instanceof QwenSentences) this.#sentences.refuseUntranslated(sourceUnitId, refuse);
-    else refuse();
+    else refuse(false);
   }
 
   get owedFinals(): NormalizedProviderEvent[] {

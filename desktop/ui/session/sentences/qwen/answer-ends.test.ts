@@ -70,6 +70,15 @@ for (const [what, happen] of [
     assert.deepEqual([...rig.rows.values()], rowsOf(1, 2));
   });
 
+test('a sentence is not listed before the last one, of which Qwen has yet to tell whether it is whole', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  for (const sentence of [1, 2]) rig.provider.untranslated.add(sentence);
+  await rig.say(2);
+  rig.provider.socket.receive(...answerTo(1, true).filter((frame) => !isWhole(frame)), ...answerTo(2, true));
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, 2));
+  await rig.stop();
+});
+
 test('a stop right after the end of an answer keeps it, and asks no other connection', async () => {
   const rig = await new SessionRig(QWEN).start();
   Object.assign(rig.provider, { finishMs: 5000 }).untranslated.add(1);

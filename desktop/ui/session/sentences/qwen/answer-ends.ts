@@ -23,14 +23,22 @@ export class AnswerEnds {
     const isEnd = kind === 'translation_final' || kind === 'audio_done';
     if (answerId && isEnd) return this.#hold(answerId, accept);
     if (kind === 'session_finished') this.acceptAll();
-    const ends = this.#remove(answerId);
-    if (kind === 'ignored') for (const acceptEnd of ends) acceptEnd();
+    // Qwen works in order, and a sentence must not be listed or read before the last one.
+    if (kind === 'ignored' && this.#held.has(answerId)) this.#acceptThrough(answerId);
+    this.#remove(answerId);
     accept();
   }
 
   /** Nothing will tell any more. */
   acceptAll(): void {
-    for (const answerId of [...this.#held.keys()]) this.#acceptHeld(answerId);
+    this.#acceptThrough();
+  }
+
+  #acceptThrough(lastId?: string): void {
+    for (const answerId of [...this.#held.keys()]) {
+      this.#acceptHeld(answerId);
+      if (answerId === lastId) return;
+    }
   }
 
   #hold(answerId: string, accept: () => void): void {

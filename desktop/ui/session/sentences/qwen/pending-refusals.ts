@@ -7,10 +7,13 @@ import type { StreamNeighbours } from '../stream-neighbours.ts';
 
 type Neighbours = Pick<StreamNeighbours, 'ctx' | 'link'>;
 
+/** Another sentence is translated, so the provider is in good order. */
+type Refuse = (goesOn: boolean) => void;
+
 export class PendingRefusals {
   readonly #parts: Neighbours;
   readonly #relations: SourceTranslationRelationMap;
-  readonly #undecided = new Map<string, { readonly refuse: () => void; timer: Timer }>();
+  readonly #undecided = new Map<string, { readonly refuse: Refuse; timer: Timer }>();
 
   constructor(parts: Neighbours, relations: SourceTranslationRelationMap) {
     this.#parts = parts;
@@ -18,7 +21,7 @@ export class PendingRefusals {
   }
 
   /** Calls `refuse` as soon as it is clear that no translation comes. */
-  add(unitId: string, refuse: () => void): void {
+  add(unitId: string, refuse: Refuse): void {
     if (!this.#undecided.has(unitId)) this.#undecided.set(unitId, { refuse, timer: this.#startTimer(unitId) });
     if (this.#isTranslated(unitId)) this.#decide(unitId);
   }
@@ -35,7 +38,7 @@ export class PendingRefusals {
   decideUntil(sourceUnitId: string): void {
     const { speech } = this.#parts.link.lifecycle;
     const startMs = speech.startOf(sourceUnitId);
-    for (const unitId of [...this.#undecided.keys()]) if (speech.startOf(unitId) <= startMs) this.#decide(unitId);
+    for (const unitId of [...this.#undecided.keys()]) if (speech.startOf(unitId) <= startMs) this.#decide(unitId, true);
   }
 
   /** No translation begins any more. */
@@ -58,11 +61,11 @@ export class PendingRefusals {
   }
 
   /** A refusal may end the connection, and with it all that is undecided. */
-  #decide(unitId: string): void {
+  #decide(unitId: string, goesOn = false): void {
     const undecided = this.#undecided.get(unitId);
     if (!undecided) return;
     this.#parts.ctx.timers.clearTimer(undecided.timer);
     this.#undecided.delete(unitId);
-    if (!this.#isTranslated(unitId)) undecided.refuse();
+    if (!this.#isTranslated(unitId)) undecided.refuse(goesOn);
   }
 }

@@ -87,7 +87,7 @@ export class QwenSentences {
   }
 
   /** For speech that Qwen could not write down. Calls `refuse` unless that is translated all the same. */
-  refuseUntranslated(sourceUnitId: string, refuse: () => void): void {
+  refuseUntranslated(sourceUnitId: string, refuse: (goesOn: boolean) => void): void {
     // It has a place among the others, also if Qwen has not said where it lies.
     this.#delivered.recognise(sourceUnitId);
     this.#pendingRefusals.add(sourceUnitId, refuse);

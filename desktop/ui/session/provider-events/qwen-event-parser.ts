@@ -6,7 +6,7 @@ import {
   qwenSafeProviderErrorCode,
   refusesQwenContent,
 } from '../../../src/shared/providers/qwen-frames.ts';
-import { asRecord, isOneOf, isPlainRecord, type PlainRecord } from '../../../src/shared/values.ts';
+import { asRecord, isPlainRecord, textOf, type PlainRecord } from '../../../src/shared/values.ts';
 import { decodeFrame, providerEventText, providerTimes } from './frame-fields.ts';
 import { providerErrorMetadata } from './provider-error.ts';
 import type { EventContent, NormalizedProviderEvent, ProviderEventParser } from './provider-event.ts';
@@ -16,8 +16,8 @@ const MAX_UNIT_CHARACTERS = 65_536;
 const MAX_UNIT_EVENTS = 8192;
 const MAX_OPEN_UNITS = 64;
 const SERVICE_ERROR = '千问服务返回错误';
-/** The second one says nothing about the end. */
-const UNSUSPICIOUS = ['completed', 'in_progress'];
+/** The documents list only the first two. Any other word may be that of a whole answer. */
+const BROKEN_OFF = /^(failed|incomplete|cancell?ed|interrupted)$/;
 
 const IGNORED: EventContent = { kind: 'ignored' };
 const failure = (errorMessage: string): EventContent => ({ kind: 'error', errorMessage });
@@ -35,7 +35,7 @@ function linkOf(frame: PlainRecord): EventContent {
 function endOfAnswer({ response }: PlainRecord): EventContent {
   const { id, output, status, status_details } = asRecord(response);
   const answerId = safeProviderId(id);
-  if (typeof status !== 'string' || isOneOf(status, UNSUSPICIOUS)) return { ...IGNORED, answerId };
+  if (!BROKEN_OFF.test(textOf(status))) return { ...IGNORED, answerId };
   const [item] = Array.isArray(output) ? output : [];
   const answer = { answerId, translationProviderUnitId: safeProviderId(asRecord(item).id) };
   const cancelled = { kind: 'translation_cancelled', ...answer } as const;

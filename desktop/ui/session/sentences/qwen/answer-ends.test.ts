@@ -52,6 +52,10 @@ const isWhole = ({ type }: PlainRecord) => type === 'response.done';
 for (const [what, happen] of [
   ['never tells whether it is whole', () => {}],
   ['loses its connection before it tells that it is whole', (rig) => rig.provider.socket.hangUp()],
+  [
+    'says in a word of its own that it is whole',
+    (rig) => rig.provider.socket.receive({ type: 'response.done', response: { id: 'response-1', status: 'finished' } }),
+  ],
 ] as const satisfies [string, (rig: SessionRig) => void][])
   test(`an answer is translated once when Qwen ${what}`, async () => {
     const rig = await new SessionRig(QWEN).start();

@@ -144,6 +144,8 @@ export class ProviderHearing {
     this.#signOfLife.noteConnected();
     this.#untranslated.forget();
     this.#connection = newConnection();
+    // The service may still be asked about the last one.
+    this.#decision = null;
     this.#parts.kept.noteConnected(generation);
     this.delay.noteConnected();
   }

@@ -98,6 +98,22 @@ test('a long time in which the provider ends every connection costs no sentence 
   assert.deepEqual([...rig.rows.values()].slice(-7), rowsOf(5, 6, 7, 8, 9, 10, 11));
 });
 
+test('three minutes in which the provider ends every connection cost hardly more than what was said in the first of them', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  await rig.say(3);
+  rig.provider.incident = (socket) => socket.later(1000, () => socket.hangUp(1011));
+  rig.provider.silent = true;
+  rig.provider.socket.hangUp(1011);
+  for (let said = 0; said < 90; said++) {
+    await rig.speak(1200);
+    await rig.wait(800);
+  }
+  Object.assign(rig.provider, { incident: null, silent: false });
+  await rig.wait(60_000);
+  await rig.stop();
+  assert.ok(rig.rows.size >= 3 + 57, `${rig.rows.size - 3} of the last 60 sentences`);
+});
+
 test('two long times in which the provider ends every connection do not make it one that refuses words', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   await rig.say(2);

@@ -128,7 +128,9 @@ export class RefusedSpeech {
     // The last refusal has taken nearly all the time for which speech is kept.
     const isUrgent = isOverflow || (this.#refusals > 0 && waitingMs >= FRUITLESS_MS);
     const isRefusal = isExpected || isUrgent || nowMs - this.#fruitlessSinceMs >= FRUITLESS_MS;
-    this.#hasJustGivenUp = isRefusal && ended >= (isUrgent ? URGENT_TIMES : FRUITLESS_TIMES);
+    // Where one after another is given up, it may also be an outage, and each of them was sound.
+    const times = isUrgent && this.#givenUp < REFUSED_IN_A_ROW ? URGENT_TIMES : FRUITLESS_TIMES;
+    this.#hasJustGivenUp = isRefusal && ended >= times;
     if (this.#hasJustGivenUp) this.#givenUp++;
     return this.#hasJustGivenUp;
   }

@@ -456,7 +456,7 @@ test('a sentence of a seller who speaks rarely outlives a provider that hangs', 
 
 test('what was said while a provider hung is translated before what it goes on with', async () => {
   const platform = platformTextRig();
-  platform.askService = () => new Promise((answer) => platform.clock.setTimer(() => answer(platform.service), 2000));
+  platform.askService = () => new Promise((answer) => platform.clock.setTimer(() => answer(platform.service), 6000));
   for (const rig of [new SessionRig(QWEN), new SessionRig(VOLCENGINE), platform]) {
     await rig.start();
     await rig.say();

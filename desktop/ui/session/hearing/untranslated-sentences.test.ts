@@ -95,6 +95,18 @@ for (const [road, createRig] of WRITING_ROADS)
   });
 
 for (const [road, createRig] of WRITING_ROADS)
+  test(`${road}: the seller also reads of a provider that has never translated anything`, async () => {
+    const rig = await createRig().start();
+    rig.provider.onlyWrites = true;
+    await rig.say(60);
+    assert.equal(rig.session.standingFault, 'serviceAway');
+    rig.provider.onlyWrites = false;
+    await rig.say();
+    assert.equal(rig.session.standingFault, null);
+    await rig.stop();
+  });
+
+for (const [road, createRig] of WRITING_ROADS)
   test(`${road}: what a provider only writes down for minutes is translated afterwards`, async () => {
     const rig = await createRig().start();
     // "三，二，一，上链接！" is louder than what follows it.

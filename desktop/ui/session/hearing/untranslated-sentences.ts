@@ -63,7 +63,7 @@ export class UntranslatedSentences {
 
   /** Another connection has not helped either. */
   get lasts(): boolean {
-    return this.#givenUp > 1;
+    return this.#givenUp > 1 || (this.#givenUp > 0 && this.#haveWaitedLong);
   }
 
   /** One sentence alone may have been left out for a reason. */
@@ -71,12 +71,15 @@ export class UntranslatedSentences {
     return this.#waiting.size > 1;
   }
 
-  /** All have waited for long. Before the first translation they may be songs, which are worth one new connection only. */
+  /** Before the first translation they may be songs, which are worth one new connection only. */
   get areOverdue(): boolean {
-    const { ctx, kept } = this.#parts;
-    if (!kept.knowsVoice && this.#givenUp > 0) return false;
+    return this.#haveWaitedLong && (this.#parts.kept.knowsVoice || this.#givenUp === 0);
+  }
+
+  get #haveWaitedLong(): boolean {
     const [, secondAtMs = Infinity] = this.#waiting.values();
-    return ctx.now() - secondAtMs >= Math.min(ANSWERS_WITHIN_MS * 2 ** this.#givenUp, LONGEST_TIMEOUT_MS);
+    const patienceMs = Math.min(ANSWERS_WITHIN_MS * 2 ** this.#givenUp, LONGEST_TIMEOUT_MS);
+    return this.#parts.ctx.now() - secondAtMs >= patienceMs;
   }
 
   /** The connection is given up because they are overdue. */

@@ -7,7 +7,7 @@
 //   asks the provider, and gives up one that hangs.
 // - What is speech, and what a song: `speech-rhythm.ts` until the first sentence is translated, then how loud it is
 //   (`audio/upload/sound-levels.ts`).
-// - It writes down what is said, and does not translate it: `untranslated-sentences.ts`.
+// - It hears or writes down what is said, and does not translate it: `untranslated-sentences.ts`.
 // - It refuses a sentence: `refused-speech.ts` gives that up.
 // - Its connection dies: `kept-speech.ts` holds all that has not reached the audience, and the next one gets it. A dead
 //   line is no question for us: the host pings it (`providers/line-watch.ts`), and it ends in an ordinary close.
@@ -113,7 +113,7 @@ export class ProviderHearing {
     return this.#parts.kept.holdsVoice || this.#speech.translationDue;
   }
 
-  /** The provider has written down what the seller has said, and not translated it. */
+  /** The provider has heard or written down what the seller has said, and not translated it. */
   get owesTranslation(): boolean {
     return this.#untranslated.areOwed;
   }
@@ -134,7 +134,7 @@ export class ProviderHearing {
     return this.#connection.translated;
   }
 
-  /** One connection after another has translated nothing, although the provider writes down what is said. */
+  /** One connection after another has translated nothing, although the provider hears what is said. */
   get translatesNothing(): boolean {
     return this.#untranslated.lasts;
   }

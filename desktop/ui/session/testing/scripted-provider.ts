@@ -160,8 +160,8 @@ const isDetection = ({ type }: PlainRecord) => textOf(type).startsWith('input_au
 const isSourceText = ({ type }: PlainRecord) => /transcription\.completed|source_transcript\.done/.test(textOf(type));
 const tellsOfSpeech = (frame: PlainRecord) => isSourceFrame(frame) || frame.type === 'conversation.item.created';
 const isVoicePacket = ({ type }: PlainRecord) => type === 'response.audio.delta';
-/** What a provider sends about an answer, and not of it. */
-const isFrame = ({ type }: PlainRecord) =>
+/** It only says where an answer, or a part of it, begins and ends. */
+const isBoundary = ({ type }: PlainRecord) =>
   /^response\.(created|done|audio\.done|output_item|content_part)/.test(textOf(type));
 
 /** What is left of an answer in which the model has said nothing. */
@@ -295,7 +295,7 @@ class TranslationSocket extends FarSocket {
       this.later((recognised = this.#recognition.take(clock.now(), frameGapMs)), send(frame));
     const [first, ...others] = frames.filter((frame) => !isSourceFrame(frame));
     this.#translate(recognised, lagMs, send(first!));
-    for (const frame of others) this.#translate(recognised, isFrame(frame) ? 0 : frameGapMs, send(frame));
+    for (const frame of others) this.#translate(recognised, isBoundary(frame) ? 0 : frameGapMs, send(frame));
   }
 
   #translate(afterMs: number, durationMs: number, run: () => void): void {
@@ -346,6 +346,8 @@ export class ScriptedProvider {
   voiceLagMs = 0;
   /** Qwen sends only the text. */
   withoutVoice = false;
+  /** Every answer of Qwen fails in the middle. */
+  fails = false;
   /** Sentences that it writes down, and never translates. */
   readonly untranslated = new Set<number>();
   /** It writes down what is said, and that is all. */
@@ -360,8 +362,7 @@ export class ScriptedProvider {
   separateVoiceMs = VOICE_MS;
   /** The separate voice connects, and answers every text with this error. */
   voiceRefusal = '';
-  /** Every answer of Qwen fails in the middle. */
-  fails = false;
+  /** The code of these errors. */
   voiceRefusalCode: string | undefined;
   /** Sentences that the separate voice refuses to say, each time with an error. */
   readonly unspeakable = new Set<number>();

@@ -68,7 +68,13 @@ test('a subtitle lies over another program, which still gets every click beside 
     until(async () => (await screen.colourAt(point)) === '#0000ff');
   await showsOtherProgram(aboveCaption);
 
+  // Until the browser has seen a button come up again, it takes every click on the screen.
+  const overlay = await application.page('overlay');
+  const release = await overlay.evaluateHandle(() => ({
+    seen: new Promise<void>((see) => addEventListener('mouseup', () => see())),
+  }));
   await screen.click(onCaption);
+  await release.evaluate(({ seen }) => seen);
   await screen.click(aboveCaption);
   await until(() => other.clicks.length);
   assert.deepEqual(other.clicks, [aboveCaption]);

@@ -11,6 +11,11 @@ const REFUSED_CONTENT =
   /data.?inspection.?failed|inappropriate content|ip.?infringement|faq.?rule.?blocked|custom.?role.?blocked/i;
 export const refusesQwenContent = (text: string) => REFUSED_CONTENT.test(text);
 
+/** Said when a minute of sound held no speech that could be recognised. It ends the session. */
+export const NO_SPEECH_CODE = 'no_semantic_result';
+const NO_SPEECH = /no.?semantic.?result/i;
+export const reportsNoSpeech = (text: string) => NO_SPEECH.test(text);
+
 /** In the order in which they are tried. */
 const categoryRules = [
   [

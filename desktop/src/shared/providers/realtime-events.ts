@@ -8,7 +8,8 @@ export const QWEN38_MODEL = 'qwen3.8-livetranslate-flash-realtime';
 export type WithEventId<Event> = Event & { readonly event_id: string };
 
 export interface TurnDetection {
-  readonly type: 'server_vad';
+  /** The second one is only known to the 3.8 model. */
+  readonly type: 'server_vad' | 'speaker_detection';
   /** Qwen only: 200 to 6000. */
   readonly silence_duration_ms?: number;
 }

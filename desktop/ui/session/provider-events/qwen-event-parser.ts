@@ -24,10 +24,13 @@ const failure = (errorMessage: string): EventContent => ({ kind: 'error', errorM
 
 function linkOf(frame: PlainRecord): EventContent {
   // The documents list no `type`.
-  const { id, type = 'message', role } = asRecord(frame.item);
+  const { id, type = 'message', role, content } = asRecord(frame.item);
+  // What the seller says becomes an item too, with the last translation before it and, on some hosts, the same role.
+  const isHeard = Array.isArray(content) && content.some((part) => asRecord(part).type === 'input_audio');
   const translationProviderUnitId = safeProviderId(id);
   const sourceProviderUnitId = safeProviderId(frame.previous_item_id);
-  if (type !== 'message' || role !== 'assistant' || !translationProviderUnitId || !sourceProviderUnitId) return IGNORED;
+  if (isHeard || type !== 'message' || role !== 'assistant') return IGNORED;
+  if (!translationProviderUnitId || !sourceProviderUnitId) return IGNORED;
   return { kind: 'source_translation_link', translationProviderUnitId, sourceProviderUnitId };
 }
 

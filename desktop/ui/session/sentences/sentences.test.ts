@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { TRANSLATING } from '../../messages/caption-placeholders.ts';
 import { sourceOf, translationOf } from '../testing/numbered-sentences.ts';
-import { qwenFrames } from '../testing/scripted-provider.ts';
+import { answerFrames, qwenFrames, speechFrames } from '../testing/qwen-turn.ts';
 import { QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
 test('a translation whose source never comes is spoken after two seconds, once, without a source', async () => {
@@ -132,7 +132,7 @@ test('a source that Volcengine repeats with shifted times hides no later transla
 test('a Qwen translation does not stand below the next sentence while its own is not yet written down', async () => {
   const rig = await new SessionRig(QWEN).start();
   const { socket } = rig.provider;
-  const [, , , ...translation] = qwenFrames({ sentence: 1, start: 0, end: 1 }, true);
+  const translation = answerFrames({ sentence: 1, start: 0, end: 1 }, true);
   for (const item_id of ['source-1', 'source-2'])
     socket.receive({ type: 'conversation.item.input_audio_transcription.text', item_id, text: '', stash: '第' });
   socket.receive(...translation);
@@ -144,9 +144,9 @@ test('a Qwen translation does not stand below the next sentence while its own is
 test('after a long outage, Qwen may recognise all that was said before it translates the first of it', async () => {
   const rig = await new SessionRig(ROADS['Qwen with subtitles']).start();
   const sentences = Array.from({ length: 60 }, (_, index) => index + 1);
-  const answers = sentences.map((sentence) => qwenFrames({ sentence, start: sentence, end: sentence + 1 }, false));
-  rig.provider.socket.receive(...answers.flatMap((frames) => frames.slice(0, 3)));
-  rig.provider.socket.receive(...answers.flatMap((frames) => frames.slice(3)));
+  const utterances = sentences.map((sentence) => ({ sentence, start: sentence, end: sentence + 1 }));
+  for (const part of [speechFrames, answerFrames])
+    rig.provider.socket.receive(...utterances.flatMap((utterance) => part(utterance, false)));
   await rig.wait(60_000);
   const isShown = (sentence: number) =>
     rig.overlays.some(({ translation }) => translation?.split('\n').includes(translationOf(sentence)));
@@ -161,7 +161,7 @@ test('after a long outage, Qwen may recognise all that was said before it transl
 test('a Qwen row is made at its final, and gets its source when the link comes last', async () => {
   const rig = await new SessionRig(QWEN).start();
   const frames = qwenFrames({ sentence: 4, start: 0, end: 1 }, true);
-  const link = frames.find(({ type }) => type === 'conversation.item.created');
+  const link = frames.findLast(({ type }) => type === 'conversation.item.created');
   rig.provider.socket.receive(...frames.filter((frame) => frame !== link));
   assert.deepEqual([...rig.rows.values()], [['', translationOf(4)]]);
   rig.provider.socket.receive(link);

@@ -4,7 +4,7 @@ import { seededRandom, type Random } from '../../../src/shared/testing/seeded-ra
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { MUSIC, numberIn, sourceOf, translationOf } from './numbered-sentences.ts';
 import { beginIncident } from './provider-incidents.ts';
-import { VOICE_MS } from './scripted-provider.ts';
+import { VOICE_MS } from './qwen-turn.ts';
 import { platformTextRig, ROADS, SessionRig } from './session-rig.ts';
 
 const INCIDENT_MS = 50_000;
@@ -30,6 +30,8 @@ class DropEvening {
     this.random = seededRandom(seed);
     this.rig = roads[seed % roads.length]![1]();
     const { provider } = this.rig;
+    // An answer that is still open when the line drops is translated again from its beginning.
+    provider.joinsSentences = false;
     provider.lagMs = this.random(8) * 150;
     provider.frameGapMs = 1 + this.random(120);
     provider.endErrorMs = 100 * (this.random(4) - 1);

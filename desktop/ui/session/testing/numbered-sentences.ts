@@ -14,6 +14,12 @@ export const sourceOf = (sentence: number) => `第${sentence}件商品今天特�
 export const translationOf = (sentence: number) => `Item ${sentence} is on sale.`;
 /** The rows of the live history. */
 export const rowsOf = (...sentences: number[]) => sentences.map((n) => [sourceOf(n), translationOf(n)]);
+/** What was said without a pause shares a row. Here each sentence stands apart. */
+export const sentencesOf = (rows: Iterable<readonly [source: string, translation: string]>) =>
+  [...rows].flatMap(([source, translation]) => {
+    const sources = source.split(/(?<=。)/);
+    return translation.split(/(?<=\.) /).map((text, index) => [sources[index] ?? '', text]);
+  });
 export const numberIn = (text: string) => Number(/\d+/.exec(text)?.[0]);
 
 /** Every sample of a sentence's translated voice has this value. */
@@ -34,6 +40,9 @@ const SPEECH = Array.from({ length: OFFSETS }, (_, offset) =>
 );
 
 export const speechOf = (sentence: number) => SPEECH[sentence % OFFSETS]!;
+
+/** No music sounds in it. */
+export const isQuietRoom = (chunk: Int16Array) => rootMeanSquare(chunk) < 100;
 
 /** Which of the sentences up to `latest` a chunk is of; null for a chunk without speech. */
 export function sentenceHeardIn(chunk: Int16Array, latest: number): number | null {

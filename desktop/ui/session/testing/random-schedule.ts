@@ -22,6 +22,7 @@ class Evening {
     const roads = Object.values(ROADS);
     this.rig = new SessionRig(roads[seed % roads.length]);
     this.random = seededRandom(seed);
+    this.rig.provider.joinsSentences = false;
     this.rig.provider.lagMs = this.random(2) * 700;
   }
 

@@ -50,7 +50,7 @@ interface RelayOptions extends Timing {
   readonly onProviderFrame?: (frame: PlainRecord) => void;
 }
 
-/** On the platform's route the key is the maker's, and of what goes wrong the page learns only what `toldReason` returns. */
+/** On the platform's route the key is the maker's, and of what goes wrong the page learns only what `reasonCodeIn` returns. */
 interface PlatformRoute {
   readonly kind: 'translation';
   readonly directCredentialBoundary: true;
@@ -61,7 +61,7 @@ interface PlatformRoute {
 export type QwenRelayOptions = RelayOptions & (PlatformRoute | { readonly directCredentialBoundary?: false });
 
 /** After these two, the page does not simply send all speech again. */
-function toldReason(text: string): string | undefined {
+function reasonCodeIn(text: string): string | undefined {
   if (refusesQwenContent(text)) return REFUSED_CONTENT_CODE;
   return reportsNoSpeech(text) ? NO_SPEECH_CODE : undefined;
 }
@@ -115,7 +115,7 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
   });
 
   function tellReason(text: string): void {
-    const code = toldReason(text);
+    const code = reasonCodeIn(text);
     if (onPlatform) return code ? tellPlatformError(text) : undefined;
     const note = refusalNote(text);
     if (note || code) sendError(client, { code, message: `Closed by the provider${note}` });
@@ -178,7 +178,7 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
 
   function tellPlatformError(text: string): void {
     sendError(client, {
-      type: toldReason(text),
+      type: reasonCodeIn(text),
       code: 'DIRECT_PROVIDER_ERROR',
       message: '平台直连服务返回错误，请重试',
     });

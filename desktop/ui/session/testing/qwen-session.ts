@@ -4,13 +4,14 @@ import { NO_SPEECH_CODE, reportsNoSpeech } from '../../../src/shared/providers/q
 import { QWEN38_MODEL, type TurnDetection } from '../../../src/shared/providers/realtime-events.ts';
 import { asRecord, type PlainRecord } from '../../../src/shared/values.ts';
 import type { ScriptedSocket } from '../../audio/testing/scripted-socket.ts';
-import type { QwenHost } from './qwen-turn.ts';
+import type { QwenHost, VoiceIds } from './qwen-turn.ts';
 
 const INVALID = 'InvalidParameter';
 const CHUNK_MS = 100;
 
 export class QwenHabits {
   qwenHost: QwenHost = 'workspace';
+  voiceIds: VoiceIds = 'item and response';
   /** What is said without a pause gets one answer. Otherwise each sentence has its own. */
   joinsSentences = true;
   /** These turn detections hear nothing that is said over music. */

@@ -20,8 +20,12 @@ export interface Utterance {
 /** The old host names no links, and writes down what it has heard only after the translation. */
 export type QwenHost = 'workspace' | 'old';
 
+/** By what a packet of the voice can be told from those of other answers. */
+export type VoiceIds = 'item and response' | 'response' | 'nothing';
+
 export interface TurnOptions {
   readonly host: QwenHost;
+  readonly voiceIds: VoiceIds;
   readonly withVoice: boolean;
   /** The voices of two takes differ too little for `sentenceOfVoice`. */
   readonly take: number;
@@ -84,7 +88,7 @@ export class QwenTurn {
     /** Each but the last ends in the middle of a sample. */
     const packet = (_: unknown, index: number) => ({
       type: 'response.audio.delta',
-      ...this.#answer,
+      ...this.#voiceIds,
       delta: bytesToBase64(voice.subarray(index && index * size + 1, (index + 1) * size + 1)),
     });
     const growing = withVoice ? 'response.audio_transcript.delta' : 'response.text.delta';
@@ -108,7 +112,7 @@ export class QwenTurn {
     const item = this.#item;
     const ends = [
       { type: whole, ...this.#answer, [field]: this.#said.join('') },
-      ...(withVoice ? [{ type: 'response.audio.done', ...this.#answer }] : []),
+      ...(withVoice ? [{ type: 'response.audio.done', ...this.#voiceIds }] : []),
       { type: 'response.content_part.done', ...this.#answer },
       { type: 'response.output_item.done', response_id, item },
     ];
@@ -117,6 +121,11 @@ export class QwenTurn {
         ? [stopped, completed, ...ends]
         : [...ends, stopped, ...this.#heard.map((text) => this.#written(text)), completed];
     return [...spoken, { type: 'response.done', response: { id: response_id, status, output: [item], usage } }];
+  }
+
+  get #voiceIds(): PlainRecord {
+    const { response_id } = this.#answer;
+    return { 'item and response': this.#answer, response: { response_id }, nothing: {} }[this.#options.voiceIds];
   }
 
   get #item(): PlainRecord {
@@ -145,9 +154,9 @@ export class QwenTurn {
 export function qwenFrames(
   { sentence, start, end }: Utterance,
   withVoice: boolean,
-  { take = 0, status = 'completed', host = 'workspace' as QwenHost } = {},
+  { take = 0, status = 'completed', host = 'workspace' as QwenHost, voiceIds = 'item and response' as VoiceIds } = {},
 ): PlainRecord[] {
-  const turn = new QwenTurn(sentence, { host, withVoice, take, after: null });
+  const turn = new QwenTurn(sentence, { host, voiceIds, withVoice, take, after: null });
   return [
     ...turn.begin(start),
     ...turn.grow(sentence, status === 'completed'),

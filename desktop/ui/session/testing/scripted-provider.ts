@@ -190,12 +190,13 @@ class TranslationSocket extends FarSocket {
   }
 
   #beginUtterance(sentence: number): Utterance {
-    const { clock, frameGapMs, lagMs, onlyTranslates, qwenHost, reportsStarts, silent, withoutVoice } = this.provider;
+    const { clock, frameGapMs, lagMs, onlyTranslates, reportsStarts, silent } = this.provider;
+    const { qwenHost: host, voiceIds, withoutVoice, translationSockets } = this.provider;
     const utterance = { sentence, start: this.heardMs, end: 0 };
     if (!this.#isQwen || this.#qwen.refusesVoice()) return utterance;
     const withVoice = !withoutVoice && textOf(this.session.modalities).includes('audio');
-    const take = this.provider.translationSockets.indexOf(this);
-    this.#turn = new QwenTurn(sentence, { host: qwenHost, withVoice, take, after: this.#lastTranslation });
+    const take = translationSockets.indexOf(this);
+    this.#turn = new QwenTurn(sentence, { host, voiceIds, withVoice, take, after: this.#lastTranslation });
     const noticed = this.#turn.begin(utterance.start);
     const delayMs = frameGapMs > 0 ? this.#recognition.take(clock.now(), frameGapMs) : lagMs;
     if (!silent && !this.spoilt && !onlyTranslates && reportsStarts)

@@ -152,7 +152,7 @@ export class QwenSentences {
     }
     if (kind === 'speech_stopped' && unitId && endTimeMs !== undefined)
       link.lifecycle.markProviderSpeechStopped(unitId, endTimeMs);
-    if (kind === 'source_translation_link') this.#acceptLink(event);
+    if (event.sourceProviderUnitId) this.#acceptLink(event);
     if (isAudioEvent(event) && ctx.usesProviderVoice) this.#acceptAudio(event);
     if (textSideOf(event) === 'source') this.#acceptSource(event);
     if (kind === 'translation_partial') this.#acceptPartial(event);

@@ -34,12 +34,15 @@ export const LIVE_FAULTS = {
   keyRefused: fault(
     'nothing',
     always(
-      '自备接口的密钥被翻译服务拒绝（填错、过期或未开通），现在没有翻译。请结束翻译后在“设置”里改用平台服务，或联系客服更换密钥。',
+      '自备接口的密钥被翻译服务拒绝（填错、过期、未开通，或千问的业务空间 ID 不对），现在没有翻译。请结束后在“设置”里改用平台服务，或联系客服。',
     ),
   ),
   quotaSpentFromStart: fault(
     'nothing',
-    always(`自备${UNPAID}，现在没有翻译。请结束后给接口充值，千问还要${PAY_PER_USE}，或改用平台服务。`),
+    // An account that has translated before is verified.
+    always(
+      `自备接口欠费、额度用完、没有实名认证，或用得太频繁（如几台电脑同时用）。请结束后充值或认证，千问还要${PAY_PER_USE}，或改用平台服务。`,
+    ),
   ),
   /** It goes on being asked, and a stop would throw away what is still to be translated. */
   quotaSpent: fault('nothing', {

@@ -164,7 +164,9 @@ export const LIVE_NOTICES = {
   outputBack: moment(always('声音输出设备已重新连接，请在直播软件里确认观众能听到译音。')),
   /** Such as by headphones, which a message may have asked for. The streaming software perhaps still records the old device. */
   outputFollowed: moment(
-    always('电脑换了播放设备，译音也跟着换了。请在直播软件里确认观众听得到；听不到，就在那里改选新设备。'),
+    always(
+      '电脑换了播放设备，译音也跟着换了。请在直播软件里确认观众听得到；听不到，就在那里改选新设备（它的声音观众全都听得到）。',
+    ),
   ),
   /** Software that records the computer's sound follows the system, away from the voice. */
   outputStayed: moment(

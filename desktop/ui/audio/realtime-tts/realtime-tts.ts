@@ -41,7 +41,7 @@ export class RealtimeTtsSession {
   #reconnectAttempts = 0;
   #reconnectTimer: Timer | null = null;
   #serverResponseRegistered = false;
-  /** Since when there is nothing to say on the present connection. */
+  /** When the present connection was ready, or has last ended a response. */
   #silentSinceMs = Infinity;
   /** A new connection is made in place of a silent one. Nobody is told of it unless that fails. */
   #isRenewal = false;
@@ -127,7 +127,10 @@ export class RealtimeTtsSession {
     this.#afterClose = 'reconnect';
     const connection: TtsConnection = new TtsConnection(socketFactory(this.#url), timers, {
       onMessage: (data) => this.#receive(connection, protocol.parseServerMessage(data)),
-      onError: () => this.#endsSilence || this.#notify('onError', 'TTS connection failed'),
+      onError: () => {
+        // The close follows.
+        if (!this.#endsSilence) this.#notify('onError', 'TTS connection failed');
+      },
       onClose: (code, reason) => this.#closed(`connection_closed:${code}:${reason}`),
     });
     connection.setDeadline('handshake', isRenewal ? renewalTimeoutMs : connectTimeoutMs, () => {
@@ -145,7 +148,7 @@ export class RealtimeTtsSession {
     return this.#options.now() - this.#silentSinceMs >= SHORTEST_SILENCE_MS;
   }
 
-  /** A silent connection ends. Nothing was heard yet of a text that may have come too late for it. */
+  /** What ends now is a silent connection. A text may have come too late for it, and nothing of that was heard yet. */
   get #endsSilence(): boolean {
     if (this.#isRenewal || this.#afterClose !== 'reconnect') return false;
     if (!this.#request) return this.#status === 'ready' && this.#wasSilent;

@@ -65,7 +65,7 @@ export class TranslationSocket {
     return (await waitAtMost(closed, timeoutMs, this.#ctx.timers)) ?? false;
   }
 
-  /** In some languages, Volcengine leaves out what ends without one. */
+  /** In some languages, Volcengine leaves out the words that no pause follows. */
   #pause(): void {
     for (let sentMs = 0; sentMs < LAST_PAUSE_MS; sentMs += CHUNK_MS)
       this.send({ type: 'input_audio_buffer.append', audio: SILENT_CHUNK });

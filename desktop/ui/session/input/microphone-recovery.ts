@@ -21,7 +21,7 @@ const RECORDED_ATTEMPTS = [1, 2, 5];
 const ATTEMPT_LIMIT_MS = 10_000;
 const SILENT_CHUNK = new Int16Array((CHUNK_MS * MICROPHONE_SAMPLE_RATE) / 1000);
 const SILENCE_INTERVAL_MS = 1000;
-/** It is back by then. More silence would split the sentence. */
+/** A loose plug is back by then, and more silence would split the sentence. */
 const LOOSE_PLUG_MS = 1500;
 /** A pause that is just long enough may be missed. */
 const PAUSE_MARGIN_MS = 500;

@@ -165,7 +165,7 @@ export const LIVE_NOTICES = {
   /** Such as by headphones, which a message may have asked for. The streaming software perhaps still records the old device. */
   outputFollowed: moment(
     always(
-      '电脑换了播放设备，译音也跟着换了。请在直播软件里确认观众听得到；听不到，就在那里改选新设备（它的声音观众全都听得到）。',
+      '电脑换了播放设备，译音也跟着换了。请在直播软件里确认观众听得到；听不到，就在那里改选新设备（微信通话等声音，观众也会听到）。',
     ),
   ),
   /** Software that records the computer's sound follows the system, away from the voice. */

@@ -142,6 +142,20 @@ test('a Qwen translation does not stand below the next sentence while its own is
   await rig.stop();
 });
 
+for (const [road, createRig] of Object.entries({
+  "Qwen's own voice": () => new SessionRig(QWEN),
+  subtitles: () => new SessionRig(ROADS['Qwen with subtitles']),
+  'a separate voice': platformTextRig,
+}))
+  test(`with ${road}, a translation stands below its source also when that comes a second after it`, async () => {
+    const rig = createRig();
+    rig.provider.sourceLagMs = 1000;
+    await rig.start();
+    await rig.say(2);
+    assert.deepEqual([rig.shown.source, rig.shown.translation], rowsOf(2)[0]);
+    await rig.stop();
+  });
+
 test('after a long outage, Qwen may recognise all that was said before it translates the first of it', async () => {
   const rig = await new SessionRig(ROADS['Qwen with subtitles']).start();
   const sentences = Array.from({ length: 60 }, (_, index) => index + 1);

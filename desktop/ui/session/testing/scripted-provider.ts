@@ -107,6 +107,7 @@ class Lane {
 const isDetection = ({ type }: PlainRecord) => textOf(type).startsWith('input_audio_buffer.');
 const isSourceText = ({ type }: PlainRecord) => /input_audio_transcription|source_transcript/.test(textOf(type));
 const isSourceFrame = (frame: PlainRecord) => isSourceText(frame) || isOfSpeech(frame);
+/** Or which translation is that of which speech. */
 const tellsOfSpeech = (frame: PlainRecord) => isSourceFrame(frame) || frame.type === 'conversation.item.created';
 const isVoicePacket = ({ type }: PlainRecord) => type === 'response.audio.delta';
 /** It only says where an answer, or a part of it, begins and ends. */
@@ -317,7 +318,7 @@ export class ScriptedProvider extends QwenHabits {
   finishMs = 10;
   /** The time between two frames of an answer; 0 sends them all at once. */
   frameGapMs = 0;
-  /** A sentence's source comes this long after its translation; at 0 ahead of it. */
+  /** A sentence's source comes this long after its translation; at 0 where Qwen's host or Volcengine puts it. */
   sourceLagMs = 0;
   /** Qwen's voice begins this long after the sentence's text, and ends as long after that. */
   voiceLagMs = 0;

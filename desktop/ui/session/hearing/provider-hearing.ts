@@ -270,10 +270,7 @@ export class ProviderHearing {
     const reachedMs = this.#reachedMs(event);
     this.delay.noteHeard(event.endTimeMs ?? event.startTimeMs ?? 0);
     if (!this.#decision) {
-      // It was asked in the middle of a voice, the rest of which comes first. A new connection would repeat that
-      // sentence.
-      const isRest = this.#stall.isSpeaking && event.kind !== 'session_finished';
-      if (this.#signOfLife.isAwaited && !isRest) {
+      if (this.#signOfLife.isAnsweredBy(event)) {
         this.#signOfLife.forgetHang();
         if (event.kind !== 'session_finished') this.#stall.noteSlow();
         return this.#renew(reachedMs);
@@ -284,7 +281,7 @@ export class ProviderHearing {
     }
     if (this.#decision) return void this.#decision.then(() => this.#judge(event, generation, goOn));
     if (isOneOf(event.kind, ANSWERS)) this.#noteAnswer(event.endTimeMs);
-    if (isAudioEvent(event)) this.#noteVoice(event.kind === 'audio_done');
+    if (isAudioEvent(event)) this.#stall.spoke(event.kind === 'audio_done');
     goOn();
   }
 
@@ -323,12 +320,6 @@ export class ProviderHearing {
     if (ctx.provider === 'qwen' && endMs === undefined && !isLocated) this.#stall.noticesSome(ctx.now());
     this.#stall.answered((endMs ?? noticedMs) + LATEST_END_MS);
     if (endMs !== undefined) this.#connection.noticedUntilMs = Math.max(endMs, this.#connection.noticedUntilMs ?? 0);
-  }
-
-  /** The provider's own voice goes on, or has come to the end of a sentence. */
-  #noteVoice(isOver: boolean): void {
-    this.#stall.spoke(isOver);
-    this.#signOfLife.noteVoice();
   }
 
   #giveUpSpeech(untilMs: number): void {

@@ -112,11 +112,11 @@ test('the key goes only to the official host of its region and workspace', () =>
   const endpoint = (config: object) => accessOf({ credentials: { apiKey: 'key' }, config }).endpoint;
   assert.match(endpoint({ region: 'singapore' }), /^https:\/\/dashscope-intl\.aliyuncs\.com\/compatible-mode/);
   assert.match(endpoint({ workspaceId: 'shop' }), /^https:\/\/shop\.cn-beijing\.maas\.aliyuncs\.com\//);
+  assert.match(endpoint({ workspaceId: 'own.example:443' }), /^https:\/\/dashscope\.aliyuncs\.com\//);
   const refused = [
     { realtimeWsUrl: 'wss://own.example/', advancedRealtimeWsConfirmed: true },
     { ttsWsUrl: 'wss://dashscope-intl.aliyuncs.com/' },
     { ttsWsRejected: true },
-    { workspaceId: 'own.example:443' },
   ];
   for (const config of refused) assert.throws(() => endpoint(config), /同域的 API 连接/);
 });

@@ -153,6 +153,7 @@ test('each fault of the model has its own text, and nothing is asked twice', asy
   const translate = () => translator.translate({ text: 'hello', targetLanguage: 'zh' });
   const cases = [
     ['status-403', /鉴权失败/],
+    ['wrong-workspace', /业务空间 ID/],
     ['arrears', /欠费/],
     ['free-tier-spent', /欠费/],
     ['bill-overdue', /欠费/],

@@ -66,13 +66,13 @@ for (const [model, textOnly, translation, partial] of qwenSessions)
     );
     assert.ok(audioOf(client.heard).equals(textOnly ? Buffer.alloc(0) : spokenAt(24000)));
     const usages = fieldsOf('response.done').map(({ response }) => asRecord(response).usage as QwenUsage);
-    const billedVoice = usages.map((usage) => Boolean(usage.output_tokens_details.audio_tokens));
-    assert.deepEqual(billedVoice, [!textOnly, !textOnly, !textOnly]);
+    const written = translations.map((text) => text.split(' ').length);
     assert.deepEqual(
       usages.map((usage) => usage.output_tokens_details.text_tokens),
-      translations.map((text) => text.split(' ').length),
-      'each usage is that of its own answer',
+      [written[0], written[0]! + written[1]!, written[0]! + written[1]! + written[2]!],
+      'each usage holds those before it',
     );
+    assert.equal(Boolean(usages.at(-1)!.output_tokens_details.audio_tokens), !textOnly);
     assert.equal(eventsOf(client).at(-1), 'session.finished');
     assert.ok(server.connections[0]?.audio().equals(pcmBytes(speech.samples)));
   });

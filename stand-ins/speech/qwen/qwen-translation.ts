@@ -8,6 +8,8 @@ import type { Call, Conversation } from '../server.ts';
 import { answerParts, encodeEvent, newId, QWEN_VOICE_RATE, qwenFaultFrames, type QwenEvent } from './qwen-events.ts';
 
 const DEFAULT_SILENCE_MS = 1000;
+/** Of text, whatever is said. */
+const SESSION_TOKENS = 47;
 const HEARD_TOKENS_A_SECOND = 7;
 const SPOKEN_TOKENS_A_SECOND = 12.5;
 
@@ -18,6 +20,7 @@ interface Session {
   readonly silenceMs: number;
   /** The 3.8 model tells a growing text in increments; the older ones repeat it, with its newest piece as "stash". */
   readonly increments: boolean;
+  readonly countUsage: ReturnType<typeof createUsageCount>;
   /** As "session.updated" reports it. */
   readonly report: PlainRecord;
 }
@@ -36,20 +39,29 @@ function readSession(model: string, asked: PlainRecord): Session {
   const report = is38
     ? { model, output_modalities: modalities, translation, audio: { input: reported, output: { voice } } }
     : { ...asked, model, modalities, translation, voice, ...reported };
-  return { conversationId: newId('conv'), modalities, voice, silenceMs, increments: is38, report };
+  return {
+    conversationId: newId('conv'),
+    modalities,
+    voice,
+    silenceMs,
+    increments: is38,
+    countUsage: createUsageCount(),
+    report,
+  };
 }
 
-/** Of one answer. */
-function usageOf(sentence: Sentence, heardMs: number, speaks: boolean): QwenUsage {
-  const heard = Math.ceil((heardMs / 1000) * HEARD_TOKENS_A_SECOND);
-  const written = sentence.translation.split(' ').length;
-  const spoken = speaks ? Math.ceil((durationMs(sentence.sound) / 1000) * SPOKEN_TOKENS_A_SECOND) : 0;
-  return {
-    total_tokens: heard + written + spoken,
-    input_tokens: heard,
-    output_tokens: written + spoken,
-    input_tokens_details: { text_tokens: 0, audio_tokens: heard },
-    output_tokens_details: { text_tokens: written, audio_tokens: spoken },
+/** Counts up for as long as the connection lasts. */
+function createUsageCount() {
+  const heard = { text_tokens: SESSION_TOKENS, audio_tokens: 0 };
+  const said = { text_tokens: 0, audio_tokens: 0 };
+  return (heardMs: number, translation: string, spokenMs: number): QwenUsage => {
+    heard.audio_tokens += Math.ceil((heardMs / 1000) * HEARD_TOKENS_A_SECOND);
+    said.text_tokens += translation.split(' ').length;
+    said.audio_tokens += Math.ceil((spokenMs / 1000) * SPOKEN_TOKENS_A_SECOND);
+    const input_tokens = heard.text_tokens + heard.audio_tokens;
+    const output_tokens = said.text_tokens + said.audio_tokens;
+    const details = { input_tokens_details: { ...heard }, output_tokens_details: { ...said } };
+    return { total_tokens: input_tokens + output_tokens, input_tokens, output_tokens, ...details };
   };
 }
 
@@ -103,7 +115,7 @@ function qwenTurn(send: (event: QwenEvent) => void, session: Session, sentence: 
         }
       : undefined,
     done({ startMs, endMs }) {
-      const usage = usageOf(sentence, endMs - startMs, speaks);
+      const usage = session.countUsage(endMs - startMs, text, speaks ? durationMs(sentence.sound) : 0);
       send({ type: 'response.content_part.done', ...piece, part: content });
       send({ type: 'response.output_item.done', ...ids, output_index: 0, item: whole });
       send({ type: 'response.done', response: { ...response, status: 'completed', output: [whole], usage } });

@@ -116,7 +116,7 @@ function qwenOtherwise(): StandInOptions['alter'] {
     if (type === 'conversation.item.created') return [{ ...event, previous_item_id: 'item_other' }];
     if (type === 'response.audio_transcript.done') {
       const transcript = String(event.transcript).replace(/^Our first.*/, '');
-      written += transcript.length + 1;
+      written = transcript.length + 1;
       return [{ ...event, transcript }];
     }
     if (type !== 'response.done') return [event];
@@ -303,7 +303,7 @@ const cases: readonly Case[] = [
       [/speech begins and ends/, 'DIFFERENT', /0 and 0 times for 15/],
       [/`speech_started`/, 'not seen', /$/],
       [/`speech_stopped`/, 'not seen', /$/],
-      [/its own answer/, 'DIFFERENT: stops platform sales', /no, a running total: 38, 39, /],
+      [/running total/, 'DIFFERENT: costs something', /no: 38, 1, /],
       [/`\.delta` or as/, 'DIFFERENT', /\.text$/],
       [/in a lump/, 'DIFFERENT', /of sound came within/],
       [/models exist/, 'DIFFERENT', /refuses qwen3\.5-livetranslate-flash-realtime \(.* does not exist/],
@@ -328,7 +328,7 @@ const cases: readonly Case[] = [
       [/`session\.finish`/, 'DIFFERENT', /after 9\.\d+ s/],
       [/`\.delta` or as/, 'DIFFERENT', /only whole sentences/],
       [/in `usage`/, 'DIFFERENT', /no: \{"tokens":5\}/],
-      [/its own answer/, 'not seen', /$/],
+      [/running total/, 'not seen', /$/],
       [/models exist/, 'not seen', /also takes "no-such-name"/],
       [/voices exist/, 'not seen', /also takes "no-such-name"/],
     ],
@@ -339,7 +339,7 @@ const cases: readonly Case[] = [
     { alter: misleadingQwen },
     [
       [/speech begins and ends/, 'DIFFERENT', /15 and 30 times for 15/],
-      [/its own answer/, 'not seen', /10, 10, 10, 10, .* tokens/],
+      [/running total/, 'not seen', /10, 10, 10, 10, .* tokens/],
       [/the first sound\?/, 'not seen', /$/],
       [/`session\.finish`/, 'DIFFERENT', /no "session\.finished" within 15 s/],
       [/report errors/, 'DIFFERENT', /response\.done: .*"status":"failed"/],
@@ -414,7 +414,7 @@ const cases: readonly Case[] = [
     { alter: refusingAllAfterOne(), lacks },
     [
       [/Qwen translation .*voices exist/, 'DIFFERENT', /^it refuses Cindy, Sonrisa, Bodega \(/],
-      [/its own answer/, 'as assumed', /^yes: /],
+      [/running total/, 'as assumed', /^yes: /],
       [/next sentence begins/, 'as assumed', /^yes: \d+ went on to their end$/],
       [/ten answers/, 'as assumed', /^12 answers to 12 sentences$/],
     ],
@@ -587,7 +587,7 @@ for (const [name, provider, options, expected] of cases)
   });
 
 for (const [provider, unclear] of [
-  ['qwen', ['Does `usage` count its own answer only?']],
+  ['qwen', ['Is `usage` the running total of the connection?']],
   ['volcengine', []],
 ] as const)
   test(`a ${provider} that is as we assume, but always says the same, so that its \`usage\` decides nothing`, async (t) => {

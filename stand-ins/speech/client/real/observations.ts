@@ -116,15 +116,15 @@ const usagesIn = (talk: Conversation) =>
   fieldsOf(talk, 'response.done').flatMap(({ response }) => (response ? [asRecord(response).usage] : []));
 
 /** A short answer after a longer one decides: counted by itself, it has fewer tokens. */
-export function ownUsage({ real }: Evidence): Sight {
+export function runningTotal({ real }: Evidence): Sight {
   const written = usagesIn(real).map((usage) => Number(asRecord(usage).output_tokens));
   const lengths = translationsIn(real).map((event) => textOfEvent(event).length);
-  if (written.some((tokens, at) => tokens < written[at - 1]!)) return sight(true, `yes: ${written.join(', ')} tokens`);
+  if (written.some((tokens, at) => tokens < written[at - 1]!)) return sight(false, `no: ${written.join(', ')} tokens`);
   const isTotal =
     written.length === lengths.length &&
     written.every((tokens, at) => at === 0 || tokens > written[at - 1]!) &&
     lengths.some((length, at) => length < lengths[at - 1]! * 0.8);
-  if (isTotal) return sight(false, `no, a running total: ${written.join(', ')} tokens`);
+  if (isTotal) return sight(true, `yes: ${written.join(', ')} tokens`);
   return written.some(Number.isFinite) ? sight(null, `${written.join(', ')} tokens`) : NOT_SEEN;
 }
 

@@ -22,8 +22,8 @@ import {
   linkedSources,
   lumps,
   newEvents,
-  ownUsage,
   readableUsage,
+  runningTotal,
   speechEdges,
   turnDetection,
   usageRhythm,
@@ -97,16 +97,16 @@ export const QUESTIONS = {
       of: ['qwenTranslation'],
       see: readableUsage,
     },
+  ],
+  'costs something': [
     {
-      // A running total would be charged again with each answer, until the wallet is empty.
-      question: 'Does `usage` count its own answer only?',
+      // If it counts each answer by itself, a platform session pays only for the longest one.
+      question: 'Is `usage` the running total of the connection?',
       assumed: 'yes',
       file: USAGE,
       of: ['qwenTranslation'],
-      see: ownUsage,
+      see: runningTotal,
     },
-  ],
-  'costs something': [
     {
       question: 'Does it answer each sentence with words?',
       assumed: 'yes',

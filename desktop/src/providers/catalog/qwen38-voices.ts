@@ -1,6 +1,7 @@
 // The voices in which the Qwen 3.8 translation model speaks by itself.
 import { join } from 'node:path';
 import type { NativeVoice } from '../../shared/providers/provider-types.ts';
+import { QWEN_DEFAULT_VOICE } from '../../shared/providers/realtime-events.ts';
 import { deepFreeze } from '../../shared/values.ts';
 
 const HINTS = [
@@ -59,7 +60,7 @@ export const QWEN38_VOICES: readonly NativeVoice[] = deepFreeze(
   HINTS.map(([id, label]) => ({ id, label, file: sampleName(id) })),
 );
 export const QWEN38_VOICE_IDS: readonly string[] = Object.freeze(QWEN38_VOICES.map(({ id }) => id));
-export const QWEN38_DEFAULT_VOICE = 'Tina';
+export const QWEN38_DEFAULT_VOICE = QWEN_DEFAULT_VOICE;
 
 /** The path of the sample of the voice with exactly this id, below the application's folder. */
 export function qwen38VoiceSampleFile(id: unknown, appPath: string): string | undefined {

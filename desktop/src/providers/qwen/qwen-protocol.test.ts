@@ -4,20 +4,32 @@ import { QWEN38_MODEL } from '../../shared/providers/realtime-events.ts';
 import { sessionForModel } from './qwen-protocol.ts';
 
 const speaking = ['text', 'audio'];
+const turn_detection = { type: 'server_vad' };
+const inVoice = (voice: string) => ({ voice, audio: { output: { voice } } });
 const sessions = [
   [
     { modalities: speaking, voice: 'Cherry', sample_rate: 16000 },
-    { output_modalities: speaking, voice: 'Tina' },
+    { output_modalities: speaking, ...inVoice('Tina') },
   ],
-  [{ modalities: ['text'], voice: 'Ethan' }, { output_modalities: ['text'] }],
-  [{ translation: { corpus: {}, same_language_skip_options: {} } }, { translation: { corpus: {} } }],
   [
-    { output_modalities: speaking, voice: 'Cherry', more: 1 },
-    { output_modalities: speaking, voice: 'Cherry', more: 1 },
+    { modalities: ['text'], ...inVoice('Ethan') },
+    { output_modalities: ['text'], ...inVoice('Ethan') },
+  ],
+  [
+    { modalities: ['text'], turn_detection },
+    { output_modalities: ['text'], voice: 'Tina', audio: { input: { turn_detection }, output: { voice: 'Tina' } } },
+  ],
+  [
+    { translation: { corpus: {}, same_language_skip_options: {} } },
+    { translation: { corpus: {} }, ...inVoice('Tina') },
+  ],
+  [
+    { output_modalities: speaking, voice: 'Ethan', more: 1 },
+    { output_modalities: speaking, ...inVoice('Ethan'), more: 1 },
   ],
   [
     { output_modalities: speaking, voice: ' ' },
-    { output_modalities: speaking, voice: 'Tina' },
+    { output_modalities: speaking, ...inVoice('Tina') },
   ],
   [[], []],
 ];

@@ -3,6 +3,7 @@ import { WebSocket } from 'ws';
 import { unlessAborted, waitAtMost } from '../../shared/async.ts';
 import { newEventId } from '../../shared/identifiers.ts';
 import type { MemoryLayer } from '../../shared/memory/session-memory-types.ts';
+import { QWEN_DEFAULT_VOICE, speakingAs } from '../../shared/providers/realtime-events.ts';
 import { sleep } from '../../shared/timers.ts';
 import { createFrameRecorder } from './real-api-frames.ts';
 import type { RealApiSmokePorts } from './smoke-ports.ts';
@@ -19,6 +20,7 @@ function sessionFor({ appliedCount, phrases }: MemoryLayer) {
     output_audio_format: 'pcm',
     input_audio_transcription: { model: 'qwen3-asr-flash-realtime', language: 'zh' },
     translation: { language: 'en', ...(appliedCount > 0 && { corpus: { phrases } }) },
+    ...speakingAs(QWEN_DEFAULT_VOICE),
   };
 }
 

@@ -4,6 +4,15 @@
 /** The one translation model whose sessions have a shape of their own. */
 export const QWEN38_MODEL = 'qwen3.8-livetranslate-flash-realtime';
 
+/** What Qwen's models speak in by default. */
+export const QWEN_DEFAULT_VOICE = 'Tina';
+
+/**
+ * A session that names its voice, as each kind of Qwen's hosts reads it in another place. One kind refuses all speech of a
+ * session without a voice, even if that asks for text only.
+ */
+export const speakingAs = (voice: string) => ({ voice, audio: { output: { voice } } });
+
 /** As the page sends it: with an id from `newEventId`. */
 export type WithEventId<Event> = Event & { readonly event_id: string };
 
@@ -28,8 +37,8 @@ export interface TranslationSession {
     /** Source term to target term; only when there are pairs. */
     readonly corpus?: { readonly phrases: Readonly<Record<string, string>> };
   };
-  /** Only together with audio. */
-  readonly voice?: string;
+  readonly voice: string;
+  readonly audio: { readonly output: { readonly voice: string } };
 }
 
 /** Page to gateway on "/api/realtime/…". `audio` is Base64 of 16-bit little-endian mono PCM at 16 kHz. */

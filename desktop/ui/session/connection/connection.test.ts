@@ -156,6 +156,7 @@ test('each connection is asked for the language and the voice that the seller ha
     sample_rate: 16_000,
     translation: { language: 'ja' },
     voice: 'Ethan',
+    audio: { output: { voice: 'Ethan' } },
   };
   const sessions = rig.provider.translationSockets.map(({ session }) => session);
   assert.partialDeepStrictEqual(sessions, [chosen, chosen]);

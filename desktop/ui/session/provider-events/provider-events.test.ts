@@ -6,7 +6,7 @@ import { errorEventFields } from './provider-error.ts';
 import { createProviderEventParser } from './provider-event-parser.ts';
 import type { NormalizedProviderEvent } from './provider-event.ts';
 import { mergeOverlappingText } from './provider-text.ts';
-import { confirmedSilenceDurationMs } from './session-update.ts';
+import { buildQwenTranslationSessionUpdate, confirmedSilenceDurationMs } from './session-update.ts';
 import { TranscriptAccumulator } from './transcript-accumulator.ts';
 
 const frames: ['qwen' | 'volcengine', unknown, Partial<NormalizedProviderEvent>][] = [
@@ -98,6 +98,17 @@ test('the accumulator revises an old unit in its place, and a repeat changes not
     revision: 4,
   });
 });
+
+for (const [outputAudio, chosen, named] of [
+  [true, ' Ethan ', 'Ethan'],
+  [true, undefined, 'Tina'],
+  [false, 'Ethan', 'Tina'],
+] as const)
+  test(`a session ${outputAudio ? 'that speaks' : 'of text only'} with the voice ${chosen} names ${named}`, () => {
+    const options = { sourceLanguage: 'zh', targetLanguage: 'en', outputAudio, phrases: {}, voice: chosen };
+    const { session } = buildQwenTranslationSessionUpdate(options, 'event_1');
+    assert.deepEqual([session.voice, session.audio.output.voice], [named, named]);
+  });
 
 test('the 3.8 model confirms its turn detection in a place of its own', () => {
   const turn_detection = { type: 'server_vad', silence_duration_ms: 600 };

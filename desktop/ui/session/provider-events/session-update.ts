@@ -3,6 +3,8 @@ import { mergeTermPhrases, type PhraseMap } from '../../../src/shared/memory/ter
 import { classifyQwenServerFrame } from '../../../src/shared/providers/qwen-frames.ts';
 import {
   QWEN38_MODEL,
+  QWEN_DEFAULT_VOICE,
+  speakingAs,
   type TranslationClientEvent,
   type WithEventId,
 } from '../../../src/shared/providers/realtime-events.ts';
@@ -32,7 +34,8 @@ export function buildQwenTranslationSessionUpdate(
   if (silenceDurationMs !== undefined && !isSilenceDuration(silenceDurationMs))
     throw new Error('Qwen silence_duration_ms must be an integer between 200 and 6000');
   const phrases = mergeTermPhrases(options.phrases);
-  const voice = outputAudio ? options.voice?.trim() : undefined;
+  // Nobody hears the voice of a session that only writes, so it gets the model's own.
+  const voice = (outputAudio && options.voice?.trim()) || QWEN_DEFAULT_VOICE;
   return {
     event_id: eventId,
     type: 'session.update',
@@ -48,7 +51,7 @@ export function buildQwenTranslationSessionUpdate(
         ...(['zh', 'en'].includes(target) && { same_language_skip_options: { skip_text: true, skip_audio: true } }),
         ...(Object.keys(phrases).length > 0 && { corpus: { phrases } }),
       },
-      ...(voice && { voice }),
+      ...speakingAs(voice),
     },
   };
 }

@@ -4,6 +4,7 @@ import type { Fault } from '../../../../../stand-ins/speech/faults.ts';
 import { astResponse } from '../../../../../stand-ins/speech/volcengine/ast-messages.ts';
 import { until } from '../../../base/testing/until.ts';
 import type { ProviderId } from '../../../shared/providers/provider-types.ts';
+import { speakingAs } from '../../../shared/providers/realtime-events.ts';
 import { closeSeenBy, startRig, type RigOptions } from '../testing/rig.ts';
 import { classifyProviderProbeFailure } from './probe-failures.ts';
 import type { ProbeSubstitutes } from './probe-phase.ts';
@@ -30,9 +31,10 @@ test("a good key: Qwen's own voice is asked for on the translation socket", asyn
   const result = await rig.gateway.probe('qwen', 'ja', 'anything else');
   assert.deepEqual(result, { ...passed, integratedAudioSessionReady: true, audioVerified: false });
   await closeSeenBy(rig.qwen);
+  const session = { output_modalities: ['text', 'audio'], translation: { language: 'ja' }, ...speakingAs('Tina') };
   assert.deepEqual(
-    rig.qwen.connections.flatMap(({ requests }) => requests.map(({ type, session }) => session ?? type)),
-    [{ output_modalities: ['text', 'audio'], translation: { language: 'ja' }, voice: 'Tina' }, 'session.finish'],
+    rig.qwen.connections.flatMap(({ requests }) => requests.map((request) => request.session ?? request.type)),
+    [session, 'session.finish'],
   );
   assert.equal(rig.clock.pendingTimers, 0);
 });

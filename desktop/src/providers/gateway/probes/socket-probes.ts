@@ -14,7 +14,7 @@ import type {
   QwenConfig,
   VolcengineConfig,
 } from '../../../shared/providers/provider-types.ts';
-import { TTS_SAMPLE_RATE } from '../../../shared/providers/realtime-events.ts';
+import { QWEN_DEFAULT_VOICE, speakingAs, TTS_SAMPLE_RATE } from '../../../shared/providers/realtime-events.ts';
 import { systemTimers } from '../../../shared/timers.ts';
 import { parseJson } from '../../../shared/values.ts';
 import { qwenTtsLanguageType } from '../../catalog/provider-catalog.ts';
@@ -116,6 +116,7 @@ export async function probeQwen(
     sample_rate: 16000,
     input_audio_transcription: { model: 'qwen3-asr-flash-realtime', language: 'zh' },
     translation: { language: targetLanguage },
+    ...speakingAs(QWEN_DEFAULT_VOICE),
   };
   const exchange = qwenExchange('translation', config, credentials, sessionForModel(session, modelOf(url)));
   const result = await runExchange({ service: '千问', url, ...exchange }, options);

@@ -38,7 +38,7 @@ test('speech goes up byte for byte; source, translation and voice come down', as
   assert.ok(provider.audio().equals(pcmBytes(speech.samples)));
   assert.deepEqual(provider.requests[0]?.session, {
     output_modalities: ['text', 'audio'],
-    audio: { input: { turn_detection: translationSession.turn_detection } },
+    audio: { input: { turn_detection: translationSession.turn_detection }, output: { voice: 'Ethan' } },
     translation: { language: 'en' },
     voice: 'Ethan',
   });

@@ -4,7 +4,7 @@ import { WebSocket } from 'ws';
 import { pcmBytes, type Sound } from '../../../../../stand-ins/wav.ts';
 import { until } from '../../../base/testing/until.ts';
 import { newEventId } from '../../../shared/identifiers.ts';
-import type { TranslationSession } from '../../../shared/providers/realtime-events.ts';
+import { speakingAs, type TranslationSession } from '../../../shared/providers/realtime-events.ts';
 import { asRecord, parseJson, textOf, type PlainRecord } from '../../../shared/values.ts';
 
 const CHUNK_SAMPLES = 1600;
@@ -17,6 +17,7 @@ export const translationSession: TranslationSession = {
   turn_detection: { type: 'server_vad', silence_duration_ms: 600 },
   input_audio_transcription: { model: 'qwen3-asr-flash-realtime', language: 'zh' },
   translation: { language: 'en', same_language_skip_options: { skip_text: true, skip_audio: true } },
+  ...speakingAs('Tina'),
 };
 
 export const ttsSession = { voice: 'Cherry', mode: 'commit', response_format: 'pcm', sample_rate: 24000 };

@@ -4,7 +4,7 @@ import { QWEN38_MODEL } from '../../shared/providers/realtime-events.ts';
 import { sessionForModel } from './qwen-protocol.ts';
 
 const speaking = ['text', 'audio'];
-const turn_detection = { type: 'server_vad' };
+const turn_detection = { type: 'speaker_detection' };
 const inVoice = (voice: string) => ({ voice, audio: { output: { voice } } });
 const sessions = [
   [

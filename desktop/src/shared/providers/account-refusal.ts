@@ -1,6 +1,6 @@
 // Tells from a provider's own words whether it refuses the account itself, which only its owner can change. The numbers
 // of eight digits are Volcengine's codes.
-import { refusesQwenContent, type QwenLegacyErrorMetadata } from './qwen-frames.ts';
+import { refusesQwenContent, reportsNoSpeech, type QwenLegacyErrorMetadata } from './qwen-frames.ts';
 
 const SERVICE_IN_TROUBLE =
   /internal.?(?:server.?)?error|service.?unavailable|system capacity|model.?serving.?error|\b55000031\b/i;
@@ -29,8 +29,10 @@ const LONGEST_REASON = 4096;
 
 export function accountRefusalIn(answer: string): AccountRefusal | null {
   const text = answer.slice(0, LONGEST_REASON);
-  // A service in trouble, or one that minds what was said, may use any word or number. The account is not to blame for that.
-  if (SERVICE_IN_TROUBLE.test(text) || UNREADABLE_TEXT.test(text) || refusesQwenContent(text)) return null;
+  // A service in trouble, or one that minds what was said or heard nothing, may use any word or number. The account is not
+  // to blame for that.
+  const isOther = SERVICE_IN_TROUBLE.test(text) || UNREADABLE_TEXT.test(text);
+  if (isOther || refusesQwenContent(text) || reportsNoSpeech(text)) return null;
   return REASONS.find(([, words]) => words.test(text))?.[0] ?? null;
 }
 

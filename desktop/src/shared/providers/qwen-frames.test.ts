@@ -30,6 +30,11 @@ const frames: [string, unknown, object][] = [
   ['a type with a tab', { type: 'a\tb' }, { reason: 'invalid-discriminator' }],
   ['a type that is no text', { ...legacy, type: null }, { reason: 'invalid-discriminator' }],
   ['an old-style error', legacy, { kind: 'legacy_provider_error', metadata }],
+  [
+    'an old-style error for a minute without speech',
+    { ...legacy, code: 'InvalidParameter', message: 'no semantic result after merged audio exceeded 60s' },
+    { metadata: { providerErrorCode: 'no_semantic_result', providerErrorCategory: 'other' } },
+  ],
   ['one with a fourth key', { ...legacy, event: 'x' }, { reason: 'missing-discriminator' }],
   ['one with a number as code', { ...legacy, code: 401 }, { reason: 'missing-discriminator' }],
   ['a normalised one', { type: 'error', error }, { kind: 'normalized_legacy_provider_error', metadata }],

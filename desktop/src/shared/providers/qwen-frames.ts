@@ -81,11 +81,12 @@ function legacyErrorMetadata(frame: PlainRecord): QwenLegacyErrorMetadata | null
   const { code, message, request_id } = frame;
   if (!hasExactly(frame, 'code,message,request_id')) return null;
   if (typeof code !== 'string' || typeof message !== 'string' || typeof request_id !== 'string') return null;
+  const heardNothing = reportsNoSpeech(`${code} ${message}`);
   return Object.freeze({
-    providerErrorCode: qwenSafeProviderErrorCode(code),
+    providerErrorCode: heardNothing ? NO_SPEECH_CODE : qwenSafeProviderErrorCode(code),
     providerRequestIdHash: sha256(request_id),
     providerErrorMessageHash: sha256(message),
-    providerErrorCategory: legacyErrorCategory(code, message),
+    providerErrorCategory: heardNothing ? 'other' : legacyErrorCategory(code, message),
     providerErrorDetailLength: message.length,
     providerErrorEnvelope: LEGACY_ERROR_ENVELOPE,
   });

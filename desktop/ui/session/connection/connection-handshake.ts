@@ -2,6 +2,7 @@
 import { errorMessage } from '../../../src/shared/errors.ts';
 import { newEventId } from '../../../src/shared/identifiers.ts';
 import type { PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
+import type { TurnDetection } from '../../../src/shared/providers/realtime-events.ts';
 import type { Timer } from '../../../src/shared/timers.ts';
 import { parseJson } from '../../../src/shared/values.ts';
 import { elapsedMs } from '../events/rounding.ts';
@@ -16,7 +17,8 @@ import { createProviderEventParser } from '../provider-events/provider-event-par
 import {
   buildQwenTranslationSessionUpdate,
   confirmedSilenceDurationMs,
-  confirmsServerVad,
+  confirmsTurnDetection,
+  knowsSpeakerDetection,
 } from '../provider-events/session-update.ts';
 import { START_CANCELLED, type SessionContext } from '../session-context.ts';
 import { ATTEMPT_TIMED_OUT, TRANSLATION_ATTEMPT_TIMEOUT_MS } from './attempt-timeout.ts';
@@ -45,6 +47,8 @@ type Stage = 'gateway_connect' | 'gateway_open_waiting_session' | 'ready' | 'tim
 export interface HandshakeOptions {
   readonly phase: HandshakePhase;
   readonly phrases: PhraseMap;
+  /** Default: "server_vad". The older models and Volcengine are never asked for another one. */
+  readonly turnDetection?: TurnDetection['type'];
   readonly signal?: AbortSignal;
   /** Asked at the provider's confirmation: why the connection must not take over after all. */
   readonly refusal?: () => HandshakeEndReason | null;
@@ -63,6 +67,7 @@ export class ConnectionHandshake {
   readonly #socket: TranslationSocket;
   readonly #options: HandshakeOptions;
   readonly #outcome = Promise.withResolvers<void>();
+  readonly #turnDetection: TurnDetection['type'];
   readonly #startedAtMs: number;
   readonly #timer: Timer;
   #state: 'pending' | 'ready' | 'aborted' = 'pending';
@@ -73,6 +78,7 @@ export class ConnectionHandshake {
     this.#parts = parts;
     this.#socket = socket;
     this.#options = options;
+    this.#turnDetection = (parts.link.knowsSpeakerDetection && options.turnDetection) || 'server_vad';
     this.#startedAtMs = now();
     this.#enter('gateway_connect');
     this.#timer = timers.setTimer(() => this.end('handshake_timeout'), TRANSLATION_ATTEMPT_TIMEOUT_MS);
@@ -96,6 +102,7 @@ export class ConnectionHandshake {
       sourceLanguage: settings.sourceLanguage,
       targetLanguage: settings.targetLanguage,
       outputAudio: qwenOwnVoice,
+      turnDetection: this.#turnDetection,
       silenceDurationMs: provider === 'qwen' ? requestedSilenceMs : undefined,
       phrases: this.#options.phrases,
       voice: settings.nativeVoice,
@@ -133,7 +140,7 @@ export class ConnectionHandshake {
   #confirm(frame: unknown): void {
     const { ctx } = this.#parts;
     const { phase, phrases, refusal, commit } = this.#options;
-    if (ctx.provider === 'qwen' && !confirmsServerVad(frame)) {
+    if (ctx.provider === 'qwen' && !confirmsTurnDetection(frame, this.#turnDetection)) {
       ctx.events.record('qwen.server_vad_confirmation_failed', { phase });
       return void this.end('server_vad_unconfirmed');
     }
@@ -144,8 +151,13 @@ export class ConnectionHandshake {
     ctx.timers.clearTimer(this.#timer);
     this.#enter('ready');
     try {
-      const qwenSilenceDurationMs = confirmedSilenceDurationMs(frame);
-      commit({ socket: this.#socket, phrases, qwenSilenceDurationMs }, elapsedMs(this.#startedAtMs, ctx.now()));
+      const connection = {
+        socket: this.#socket,
+        phrases,
+        qwenSilenceDurationMs: confirmedSilenceDurationMs(frame, this.#turnDetection),
+        knowsSpeakerDetection: ctx.provider === 'qwen' && knowsSpeakerDetection(frame),
+      };
+      commit(connection, elapsedMs(this.#startedAtMs, ctx.now()));
       this.#outcome.resolve();
     } catch (cause) {
       this.#outcome.reject(new Error('真实翻译会话就绪交接失败，旧会话仍可继续', { cause }));

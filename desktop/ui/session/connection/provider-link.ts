@@ -20,6 +20,7 @@ export interface ReadyConnection {
   readonly socket: TranslationSocket;
   readonly phrases: PhraseMap;
   readonly qwenSilenceDurationMs: number | null;
+  readonly knowsSpeakerDetection: boolean;
 }
 
 export class ProviderLink {
@@ -96,6 +97,11 @@ export class ProviderLink {
 
   get qwenSilenceDurationMs(): number | null {
     return this.#lastReady?.qwenSilenceDurationMs ?? null;
+  }
+
+  /** False before the first session is confirmed: only that tells the model. */
+  get knowsSpeakerDetection(): boolean {
+    return this.#lastReady?.knowsSpeakerDetection ?? false;
   }
 
   enter(phase: LinkPhase): void {

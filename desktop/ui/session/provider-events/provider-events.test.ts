@@ -6,7 +6,12 @@ import { errorEventFields } from './provider-error.ts';
 import { createProviderEventParser } from './provider-event-parser.ts';
 import type { NormalizedProviderEvent } from './provider-event.ts';
 import { mergeOverlappingText } from './provider-text.ts';
-import { buildQwenTranslationSessionUpdate, confirmedSilenceDurationMs } from './session-update.ts';
+import {
+  buildQwenTranslationSessionUpdate,
+  confirmedSilenceDurationMs,
+  confirmsTurnDetection,
+  knowsSpeakerDetection,
+} from './session-update.ts';
 import { TranscriptAccumulator } from './transcript-accumulator.ts';
 
 const frames: ['qwen' | 'volcengine', unknown, Partial<NormalizedProviderEvent>][] = [
@@ -110,13 +115,47 @@ for (const [outputAudio, chosen, named] of [
     assert.deepEqual([session.voice, session.audio.output.voice], [named, named]);
   });
 
-test('the 3.8 model confirms its turn detection in a place of its own', () => {
-  const turn_detection = { type: 'server_vad', silence_duration_ms: 600 };
-  const confirmed = (session: object) => confirmedSilenceDurationMs({ type: 'session.updated', session });
-  assert.equal(confirmed({ model: QWEN38_MODEL, audio: { input: { turn_detection } } }), 600);
-  assert.equal(confirmed({ model: `${QWEN38_MODEL}-2026-12-01`, audio: { input: { turn_detection } } }), 600);
-  assert.equal(confirmed({ model: QWEN38_MODEL, turn_detection }), null);
+test('only "server_vad" is asked for a length of its pauses', () => {
+  const options = {
+    sourceLanguage: 'zh',
+    targetLanguage: 'en',
+    outputAudio: true,
+    silenceDurationMs: 600,
+    phrases: {},
+  };
+  const asked = (turnDetection?: 'speaker_detection') =>
+    buildQwenTranslationSessionUpdate({ ...options, turnDetection }, 'event_1').session.turn_detection;
+  assert.deepEqual(asked(), { type: 'server_vad', silence_duration_ms: 600 });
+  assert.deepEqual(asked('speaker_detection'), { type: 'speaker_detection' });
 });
+
+const vad = { type: 'server_vad', silence_duration_ms: 600 };
+const speaker = { type: 'speaker_detection', silence_duration_ms: 1000 };
+for (const [session, server, bySpeaker] of [
+  [{ model: QWEN38_MODEL, audio: { input: { turn_detection: vad } } }, 600, null],
+  [{ model: `${QWEN38_MODEL}-2026-12-01`, audio: { input: { turn_detection: vad } } }, 600, null],
+  [{ model: QWEN38_MODEL, turn_detection: vad, audio: { output: { voice: 'Tina' } } }, 600, null],
+  [{ model: QWEN38_MODEL, turn_detection: vad, audio: { input: { turn_detection: speaker } } }, null, 1000],
+  [{ model: QWEN38_MODEL, turn_detection: speaker }, null, 1000],
+  [{ model: QWEN38_MODEL, turn_detection: null }, null, null],
+] as const)
+  test(`${JSON.stringify(session)} confirms a turn detection only to those who asked for it`, () => {
+    const frame = { type: 'session.updated', session };
+    assert.deepEqual([confirmedSilenceDurationMs(frame), confirmsTurnDetection(frame)], [server, server !== null]);
+    assert.deepEqual(
+      [confirmedSilenceDurationMs(frame, 'speaker_detection'), confirmsTurnDetection(frame, 'speaker_detection')],
+      [bySpeaker, bySpeaker !== null],
+    );
+  });
+
+for (const [model, knows] of [
+  [QWEN38_MODEL, true],
+  [undefined, true],
+  ['qwen3.5-livetranslate-flash-realtime-2026-05-19', false],
+  ['qwen3-livetranslate-flash-realtime', false],
+] as const)
+  test(`${model ?? 'an unnamed model'} ${knows ? 'may' : 'must not'} be asked for the other turn detection`, () =>
+    assert.equal(knowsSpeakerDetection({ type: 'session.updated', session: { model } }), knows));
 
 test('a failed first handshake names its reason and a safe code, unless the session is stopping', () => {
   const error = new Error('closed');

@@ -8,6 +8,7 @@ import {
 } from '../../../src/shared/providers/qwen-frames.ts';
 import { asRecord, isPlainRecord, textOf, type PlainRecord } from '../../../src/shared/values.ts';
 import { decodeFrame, providerEventText, providerTimes } from './frame-fields.ts';
+import { partsWithoutMarks, withoutMarks } from './model-marks.ts';
 import { providerErrorMetadata } from './provider-error.ts';
 import type { EventContent, NormalizedProviderEvent, ProviderEventParser } from './provider-event.ts';
 import { normalizeProviderText, safeProviderId } from './provider-text.ts';
@@ -45,10 +46,9 @@ function endOfAnswer({ response }: PlainRecord): EventContent {
   return status === 'failed' ? error : { ...error, ...cancelled };
 }
 
-const growingText = (frame: PlainRecord) => ({
-  stableText: providerEventText(frame),
-  provisionalText: normalizeProviderText(frame.stash),
-});
+const growingText = (frame: PlainRecord) =>
+  partsWithoutMarks(providerEventText(frame), normalizeProviderText(frame.stash));
+const wholeText = (frame: PlainRecord) => withoutMarks(providerEventText(frame));
 
 export class QwenRealtimeEventParser implements ProviderEventParser {
   readonly provider = 'qwen';
@@ -114,7 +114,7 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
         return { kind: 'source_partial', providerUnitId: item, ...growingText(frame) };
       case 'conversation.item.input_audio_transcription.completed':
         this.#deltaUnits.delete(`source:${item}`);
-        return { kind: 'source_final', providerUnitId: item, stableText: providerEventText(frame) };
+        return { kind: 'source_final', providerUnitId: item, stableText: wholeText(frame) };
       case 'response.text.delta':
       case 'response.audio_transcript.delta':
         return this.#addDelta('translation', providerUnitId, frame);
@@ -123,7 +123,7 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
         return { kind: 'translation_partial', providerUnitId, ...growingText(frame) };
       case 'response.text.done':
       case 'response.audio_transcript.done': {
-        const stableText = providerEventText(frame);
+        const stableText = wholeText(frame);
         if (stableText) this.#deltaUnits.delete(`translation:${providerUnitId}`);
         return { kind: 'translation_final', providerUnitId, answerId, stableText };
       }
@@ -148,6 +148,7 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
     unit.text += delta;
     if (eventId) unit.eventIds.add(eventId);
     this.#deltaUnits.set(key, unit);
-    return { kind: `${side}_partial`, providerUnitId, stableText: normalizeProviderText(unit.text) };
+    const stableText = withoutMarks(normalizeProviderText(unit.text), { grows: true });
+    return { kind: `${side}_partial`, providerUnitId, stableText };
   }
 }

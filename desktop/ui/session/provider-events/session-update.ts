@@ -2,19 +2,21 @@
 import { mergeTermPhrases, type PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
 import { classifyQwenServerFrame } from '../../../src/shared/providers/qwen-frames.ts';
 import {
-  QWEN38_MODEL,
   QWEN_DEFAULT_VOICE,
   speakingAs,
   type TranslationClientEvent,
+  type TurnDetection,
   type WithEventId,
 } from '../../../src/shared/providers/realtime-events.ts';
-import { asRecord, type PlainRecord } from '../../../src/shared/values.ts';
+import { asRecord, textOf, type PlainRecord } from '../../../src/shared/values.ts';
 import { decodeFrame } from './frame-fields.ts';
 
 export interface SessionUpdateOptions {
   readonly sourceLanguage: string;
   readonly targetLanguage: string;
   readonly outputAudio: boolean;
+  readonly turnDetection?: TurnDetection['type'];
+  /** Only "server_vad" takes it. */
   readonly silenceDurationMs?: number;
   readonly phrases: PhraseMap;
   readonly voice?: string;
@@ -27,7 +29,7 @@ export function buildQwenTranslationSessionUpdate(
   options: SessionUpdateOptions,
   eventId: string,
 ): WithEventId<Extract<TranslationClientEvent, { type: 'session.update' }>> {
-  const { outputAudio, silenceDurationMs } = options;
+  const { outputAudio, turnDetection: type = 'server_vad', silenceDurationMs } = options;
   const source = options.sourceLanguage.trim();
   const target = options.targetLanguage.trim();
   if (!source || !target) throw new Error('Translation source and target languages are required');
@@ -44,7 +46,10 @@ export function buildQwenTranslationSessionUpdate(
       sample_rate: 16000,
       input_audio_format: 'pcm',
       output_audio_format: 'pcm',
-      turn_detection: { type: 'server_vad', ...(silenceDurationMs && { silence_duration_ms: silenceDurationMs }) },
+      turn_detection: {
+        type,
+        ...(type === 'server_vad' && silenceDurationMs && { silence_duration_ms: silenceDurationMs }),
+      },
       input_audio_transcription: { model: 'qwen3-asr-flash-realtime', language: source },
       translation: {
         language: target,
@@ -56,20 +61,30 @@ export function buildQwenTranslationSessionUpdate(
   };
 }
 
-function turnDetectionOf(frame: unknown): PlainRecord {
+function confirmedSession(frame: unknown): PlainRecord {
   const classified = classifyQwenServerFrame(decodeFrame(frame));
-  if (classified.kind !== 'event' || classified.type !== 'session.updated') return {};
-  const { audio, model, turn_detection } = asRecord(classified.record.session);
-  const of38 = asRecord(asRecord(audio).input).turn_detection;
-  // An echo may also name the model's dated version, or none.
-  return asRecord(model === QWEN38_MODEL ? of38 : (turn_detection ?? of38));
+  return classified.kind === 'event' && classified.type === 'session.updated'
+    ? asRecord(classified.record.session)
+    : {};
 }
 
-export function confirmsServerVad(frame: unknown): boolean {
-  return turnDetectionOf(frame).type === 'server_vad';
+/** The 3.8 model reports it below `audio`, the older ones at the top, and so may one kind of hosts for every model. */
+function turnDetectionOf(frame: unknown): PlainRecord {
+  const { audio, turn_detection } = confirmedSession(frame);
+  const below = asRecord(asRecord(asRecord(audio).input).turn_detection);
+  return below.type ? below : asRecord(turn_detection);
 }
 
-export function confirmedSilenceDurationMs(frame: unknown): number | null {
-  const { type, silence_duration_ms: durationMs } = turnDetectionOf(frame);
-  return type === 'server_vad' && isSilenceDuration(durationMs) ? durationMs : null;
+export function confirmsTurnDetection(frame: unknown, asked: TurnDetection['type'] = 'server_vad'): boolean {
+  return turnDetectionOf(frame).type === asked;
+}
+
+export function confirmedSilenceDurationMs(frame: unknown, asked?: TurnDetection['type']): number | null {
+  const { silence_duration_ms: durationMs } = turnDetectionOf(frame);
+  return confirmsTurnDetection(frame, asked) && isSilenceDuration(durationMs) ? durationMs : null;
+}
+
+/** The models before 3.8 would refuse a session that asks for "speaker_detection". */
+export function knowsSpeakerDetection(frame: unknown): boolean {
+  return !/^qwen3(?:\.5)?-/.test(textOf(confirmedSession(frame).model));
 }

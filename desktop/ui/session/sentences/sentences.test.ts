@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { TRANSLATING } from '../../messages/caption-placeholders.ts';
 import { sourceOf, translationOf } from '../testing/numbered-sentences.ts';
 import { qwenFrames } from '../testing/scripted-provider.ts';
-import { QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
+import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
 test('a translation whose source never comes is spoken after two seconds, once, without a source', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
@@ -210,3 +210,20 @@ for (const [road, settings] of Object.entries(ROADS))
     assert.deepEqual(rig.checkedSpeech, [1, 2, 3].map(sourceOf));
     assert.equal(new Set(rig.answerIds).size, 3, String(rig.answerIds));
   });
+
+test("the model's own marks are neither spoken nor shown, and part no clause", async () => {
+  const rig = await platformTextRig().start();
+  const { socket } = rig.provider;
+  const answer = { item_id: 't', response_id: 'r' };
+  const text = 'Buy it now,<|x|> my friends, for 5 < 9 dollars.<readable_unit_tag> We <3 you.</think>';
+  for (const delta of text) {
+    socket.receive({ type: 'response.text.delta', ...answer, delta });
+    await rig.wait(100);
+  }
+  socket.receive({ type: 'response.text.done', ...answer, text });
+  await rig.wait(5000);
+  await rig.stop();
+  const clauses = ['Buy it now, my friends,', 'for 5 < 9 dollars.', 'We <3 you.'];
+  assert.deepEqual([...new Set(rig.overlays.map(({ translation }) => translation))].filter(Boolean), clauses);
+  assert.deepEqual([...rig.rows.values()], [['', clauses.join(' ')]]);
+});

@@ -9,7 +9,7 @@ import {
   type ProviderEventKind,
 } from '../../../../desktop/ui/session/provider-events/provider-event.ts';
 import { isEmptyTranslationFinal } from '../../../../desktop/ui/session/provider-events/provider-text.ts';
-import { confirmsServerVad } from '../../../../desktop/ui/session/provider-events/session-update.ts';
+import { confirmsTurnDetection } from '../../../../desktop/ui/session/provider-events/session-update.ts';
 import { NO_SUCH_NAME } from '../../server.ts';
 import type { Message } from '../client.ts';
 import { CHUNK_MS } from '../dialogues.ts';
@@ -72,7 +72,7 @@ export function lateness(
 export function turnDetection({ real }: Evidence): Sight {
   const [updated] = fieldsOf(real, 'session.updated');
   if (!updated) return NOT_SEEN;
-  return confirmsServerVad(updated) ? sight(true, 'yes') : sight(false, `no: ${JSON.stringify(updated.session)}`);
+  return confirmsTurnDetection(updated) ? sight(true, 'yes') : sight(false, `no: ${JSON.stringify(updated.session)}`);
 }
 
 export function speechEdges({ real }: Evidence): Sight {

@@ -148,6 +148,9 @@ for (const [what, cause, message] of failures)
     assert.partialDeepStrictEqual(rig.logged('direct.qwen.failed'), [{ message }]);
   });
 
+/** Its last words must not pass for a refused account. */
+const UNHEARD = 'no semantic result after merged audio exceeded 60s, workspace quota';
+
 test('an old-style error reaches the page and the log as hashes only', async (t) => {
   const { rig, page, provider } = await openSession(t);
   const frame = JSON.stringify({ code: KEY, message: 'planted words: quota used up', request_id: 'planted request' });
@@ -179,14 +182,15 @@ for (const code of [1006, 4000])
   });
 
 for (const [what, reason, error] of [
-  ['the account', 'your account is not in good standing', { message: 'Closed by the provider (quota)' }],
+  ['a refused account', 'your account is not in good standing', { message: 'Closed by the provider (quota)' }],
   [
-    'what was said',
+    'a refused sentence',
     'Input data may contain inappropriate content.',
     { code: 'data_inspection_failed', message: 'Closed by the provider' },
   ],
+  ['a minute without speech', UNHEARD, { code: 'no_semantic_result', message: 'Closed by the provider' }],
 ] as const)
-  test(`a close that refuses ${what} is told as such`, async (t) => {
+  test(`a close for ${what} is told as such`, async (t) => {
     const { page, provider } = await openSession(t);
     provider.strike({ kind: 'close', code: 1007, reason: `planted: ${reason}` });
     await page.closed;
@@ -246,6 +250,7 @@ function refuseQuotedToken(frame: PlainRecord): void {
 const INTERRUPTED = { message: '平台直连连接中断，请重新连接' };
 const FAILED = { code: 'DIRECT_PROVIDER_ERROR', message: '平台直连服务返回错误，请重试' };
 const CONTENT_REFUSED = { type: 'data_inspection_failed', ...FAILED };
+const NOTHING_HEARD = { type: 'no_semantic_result', ...FAILED };
 const platformFailures: [string, Fault, object, string][] = [
   ['a dropped opening', { kind: 'drop-opening' }, INTERRUPTED, 'provider failed'],
   ['a binary frame', { kind: 'frame', frame: Buffer.of(1) }, INTERRUPTED, 'provider failed'],
@@ -266,6 +271,19 @@ const platformFailures: [string, Fault, object, string][] = [
     'a close for a refused sentence',
     { kind: 'close', code: 1011, reason: 'planted: DataInspectionFailed' },
     CONTENT_REFUSED,
+    'provider closed',
+  ],
+  ['a minute without speech', { kind: 'error', message: UNHEARD }, NOTHING_HEARD, 'provider error'],
+  [
+    'a minute without speech, in an old-style error,',
+    { kind: 'frame', frame: JSON.stringify({ code: 'InvalidParameter', message: UNHEARD, request_id: 'planted' }) },
+    NOTHING_HEARD,
+    'provider error',
+  ],
+  [
+    'a close for a minute without speech',
+    { kind: 'close', code: 1007, reason: UNHEARD },
+    NOTHING_HEARD,
     'provider closed',
   ],
 ];

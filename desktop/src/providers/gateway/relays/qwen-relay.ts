@@ -7,8 +7,10 @@ import { buildQwenRealtimeUrl, buildQwenTtsUrl } from '../../../shared/providers
 import type { Credentials, EndpointPurpose, QwenConfig } from '../../../shared/providers/provider-types.ts';
 import {
   classifyQwenServerFrame,
+  NO_SPEECH_CODE,
   REFUSED_CONTENT_CODE,
   refusesQwenContent,
+  reportsNoSpeech,
   type QwenLegacyErrorMetadata,
 } from '../../../shared/providers/qwen-frames.ts';
 import { QWEN38_MODEL } from '../../../shared/providers/realtime-events.ts';
@@ -48,7 +50,7 @@ interface RelayOptions extends Timing {
   readonly onProviderFrame?: (frame: PlainRecord) => void;
 }
 
-/** On the platform's route the key is the maker's, and of what goes wrong the page learns only that a sentence was refused. */
+/** On the platform's route the key is the maker's, and of what goes wrong the page learns only what `reasonCodeIn` returns. */
 interface PlatformRoute {
   readonly kind: 'translation';
   readonly directCredentialBoundary: true;
@@ -57,6 +59,12 @@ interface PlatformRoute {
 }
 
 export type QwenRelayOptions = RelayOptions & (PlatformRoute | { readonly directCredentialBoundary?: false });
+
+/** After these two, the page does not simply send all speech again. */
+function reasonCodeIn(text: string): string | undefined {
+  if (refusesQwenContent(text)) return REFUSED_CONTENT_CODE;
+  return reportsNoSpeech(text) ? NO_SPEECH_CODE : undefined;
+}
 
 export function describeProviderSocketClose(code: number, reason: Buffer | string, initiator = 'provider') {
   const reasonLength = Buffer.byteLength(reason);
@@ -94,7 +102,7 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
     onFailure: fail,
     onClose(code, reason) {
       log('closed', describeProviderSocketClose(code, reason));
-      tellRefusal(reason.toString());
+      tellReason(reason.toString());
       end(afterProviderClose(code));
     },
   });
@@ -106,10 +114,10 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
     timers: options.timers,
   });
 
-  function tellRefusal(text: string): void {
-    if (onPlatform) return refusesQwenContent(text) ? tellPlatformError(text) : undefined;
+  function tellReason(text: string): void {
+    const code = reasonCodeIn(text);
+    if (onPlatform) return code ? tellPlatformError(text) : undefined;
     const note = refusalNote(text);
-    const code = refusesQwenContent(text) ? REFUSED_CONTENT_CODE : undefined;
     if (note || code) sendError(client, { code, message: `Closed by the provider${note}` });
   }
 
@@ -151,10 +159,10 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
     if (verdict.kind === 'invalid') {
       const { code, message } = asRecord(frame);
       // Whatever has a code is an error, also with other fields than those of its two forms.
-      if (typeof code === 'string') tellRefusal(`${code} ${textOf(message)}`);
+      if (typeof code === 'string') tellReason(`${code} ${textOf(message)}`);
       throw new Error('千问返回了无法识别的协议帧');
     }
-    if (verdict.kind !== 'event') return endOnLegacyError(verdict.metadata);
+    if (verdict.kind !== 'event') return endOnLegacyError(verdict.metadata, text);
     // The hook gets the unredacted frame, so that it can detect a quoted token.
     showToHook(text === received ? verdict.record : asRecord(parseJson(received)));
     client.send(text);
@@ -169,13 +177,17 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
   }
 
   function tellPlatformError(text: string): void {
-    const type = refusesQwenContent(text) ? REFUSED_CONTENT_CODE : undefined;
-    sendError(client, { type, code: 'DIRECT_PROVIDER_ERROR', message: '平台直连服务返回错误，请重试' });
+    sendError(client, {
+      type: reasonCodeIn(text),
+      code: 'DIRECT_PROVIDER_ERROR',
+      message: '平台直连服务返回错误，请重试',
+    });
   }
 
-  function endOnLegacyError(metadata: QwenLegacyErrorMetadata): void {
+  function endOnLegacyError(metadata: QwenLegacyErrorMetadata, text: string): void {
     log('provider_error', { outcome: 'failed', ...metadata, rawProviderErrorPersisted: false });
-    sendJson(client, normalizedLegacyProviderErrorEvent(metadata));
+    if (onPlatform) tellPlatformError(text);
+    else sendJson(client, normalizedLegacyProviderErrorEvent(metadata));
     end(CLOSE.providerError);
   }
 

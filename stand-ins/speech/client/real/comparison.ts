@@ -112,7 +112,7 @@ export async function compareWithReal(
 
   const names = providers.map(({ name }) => name).join(' and ');
   tell(
-    `Talking with ${names} and with our stand-ins: over music, then a few sentences, two minutes of silence, and more.`,
+    `Talking with ${names} and with our stand-ins: speech over music, a few sentences, two minutes of silence, and more.`,
   );
   tell(
     `It takes about three minutes, never more than ${Math.ceil(LIMIT_MS / 60_000)}, and should cost about 10 US cents a provider.`,

@@ -1,5 +1,6 @@
 // What a sentence costs a live session early and late on one connection, from the provider's frames to the output.
-import { qwenFrames, volcengineFrames } from '../../desktop/ui/session/testing/scripted-provider.ts';
+import { qwenFrames } from '../../desktop/ui/session/testing/qwen-turn.ts';
+import { volcengineFrames } from '../../desktop/ui/session/testing/scripted-provider.ts';
 import { ROADS, SessionRig } from '../../desktop/ui/session/testing/session-rig.ts';
 import { median, report } from './figures.ts';
 

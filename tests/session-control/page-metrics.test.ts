@@ -4,7 +4,7 @@ import { test, type TestContext } from 'node:test';
 import { volcengineActualDialEvidence } from '../../desktop/src/providers/gateway/relays/volcengine-events.ts';
 import { SAMPLE_EVENTS } from '../../desktop/src/session-control/metrics/testing/sample-events.ts';
 import type { SessionPorts } from '../../desktop/ui/session/session-ports.ts';
-import { VOICE_MS } from '../../desktop/ui/session/testing/scripted-provider.ts';
+import { VOICE_MS } from '../../desktop/ui/session/testing/qwen-turn.ts';
 import { QWEN, SessionRig, VOLCENGINE } from '../../desktop/ui/session/testing/session-rig.ts';
 import { sessionHost } from './session-host.ts';
 

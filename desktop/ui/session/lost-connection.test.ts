@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { encodeBase64Pcm16 } from '../audio/testing/signals.ts';
 import { runDropEvening } from './testing/drop-evening.ts';
 import { MUSIC, rowsOf, translationOf } from './testing/numbered-sentences.ts';
-import { qwenFrames } from './testing/scripted-provider.ts';
+import { qwenFrames } from './testing/qwen-turn.ts';
 import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from './testing/session-rig.ts';
 
 test('in 41 evenings with connections lost at any moment, each sentence is saved, spoken and shown once', async () => {

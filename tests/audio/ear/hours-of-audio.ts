@@ -1,7 +1,8 @@
 // Feeds audio at high speed through a session, with outages and playback, and measures the memory in use.
 import { memoryInUse } from '../../../desktop/src/base/testing/memory-in-use.ts';
 import { pcm16ToFloat } from '../../../desktop/ui/audio/pcm16.ts';
-import { qwenFrames, type ScriptedProvider } from '../../../desktop/ui/session/testing/scripted-provider.ts';
+import { qwenFrames } from '../../../desktop/ui/session/testing/qwen-turn.ts';
+import type { ScriptedProvider } from '../../../desktop/ui/session/testing/scripted-provider.ts';
 import { blocksOf, CHUNK_MS, startListening } from './ear.ts';
 import { speechInRoom } from './rooms.ts';
 

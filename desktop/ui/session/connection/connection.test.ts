@@ -3,7 +3,8 @@ import { test } from 'node:test';
 import { asRecord } from '../../../src/shared/values.ts';
 import { ANSWERS_WITHIN_MS } from '../hearing/assumptions.ts';
 import { MUSIC, ROOM } from '../testing/numbered-sentences.ts';
-import { qwenFrames, type FarSocket } from '../testing/scripted-provider.ts';
+import { answerFrames, qwenFrames } from '../testing/qwen-turn.ts';
+import type { FarSocket } from '../testing/scripted-provider.ts';
 import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
 const sentPhrases = ({ provider }: SessionRig) =>
@@ -224,7 +225,7 @@ test('a provider that stays silent under long speech is replaced', async () => {
   rig.provider.silent = false;
   assert.equal(rig.recorded('provider.upstream_stalled').length, 1);
   await rig.stop();
-  assert.deepEqual(rig.spoken, [1, 2]);
+  assert.deepEqual(rig.spoken, [1, 2, 3, 4, 5, 6]);
 });
 
 /** The provider stops in the middle of the next sentence's voice. Returns the frames that it still owes. */
@@ -457,7 +458,7 @@ for (const road of [QWEN, VOLCENGINE]) {
 test('a seller who speaks on and on is still told how far the audience is behind', async () => {
   const rig = await new SessionRig(QWEN).start();
   await rig.speak(1000);
-  const answer = qwenFrames({ sentence: 1, start: 0, end: 0 }, true).slice(3);
+  const answer = answerFrames({ sentence: 1, start: 0, end: 0 }, true);
   const [text, , packet] = answer.splice(4);
   rig.provider.socket.receive(...answer);
   for (let second = 0; second < 25; second++) {
@@ -625,6 +626,7 @@ for (const [what, background] of [
 ] as const)
   test(`of a long outage in which there is only ${what} the seller reads of no lost speech`, async () => {
     const rig = await new SessionRig(QWEN).start();
+    rig.provider.unheardLimitMs = Infinity;
     await rig.say();
     rig.background = [...background];
     rig.provider.down.translation = true;
@@ -670,6 +672,7 @@ test('of an outage of over two minutes only the oldest speech is lost, and the s
 for (const wordsLost of [false, true])
   test(`an outage after a long opening song ${wordsLost ? 'is' : 'is not'} said to have cost words`, async () => {
     const rig = await new SessionRig(QWEN).start();
+    rig.provider.unheardLimitMs = Infinity;
     rig.background = MUSIC;
     await rig.wait(130_000);
     rig.provider.down.translation = wordsLost;

@@ -2,8 +2,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
-import { MUSIC, translationOf } from '../testing/numbered-sentences.ts';
-import { qwenFrames } from '../testing/scripted-provider.ts';
+import { MUSIC, rowsOf, sentencesOf, translationOf } from '../testing/numbered-sentences.ts';
+import { qwenFrames } from '../testing/qwen-turn.ts';
 import { QWEN, ROADS, SessionRig } from '../testing/session-rig.ts';
 
 const correct = (rig: SessionRig) => rig.until(rig.session.applySessionCorrection({ 特价: 'on offer' }));
@@ -108,7 +108,7 @@ for (const speaksAfterMs of [-1000, 0, 250, 1500, 2750, 3500])
     await correctAsSoonAsAllowed(rig);
     await rig.stop();
     assert.deepEqual(rig.heardWhole, [1, 2, 3]);
-    assert.equal(rig.rows.size, 3);
+    assert.deepEqual(sentencesOf(rig.rows.values()), rowsOf(1, 2, 3));
   });
 
 test('over music, too, a connection is replaced in a pause when it is old', async () => {

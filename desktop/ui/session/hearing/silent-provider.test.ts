@@ -86,6 +86,7 @@ test('an outage that begins with a hang is over when the line is back, although 
 for (const [road, settings] of Object.entries(ROADS))
   test(`${road}: music before the first sentence or in a pause of five minutes ends no connection, and little of it is sent again after a drop`, async () => {
     const rig = await new SessionRig(settings).start();
+    rig.provider.unheardLimitMs = Infinity;
     await playSong(rig, 60_000);
     await rig.speak();
     await playSong(rig, 300_000);
@@ -103,6 +104,7 @@ for (const [road, settings] of Object.entries(ROADS))
 for (const [road, settings] of Object.entries(ROADS))
   test(`${road}: an opening song that pauses like a seller is no outage, and little of it goes out ahead of the first words`, async () => {
     const rig = await new SessionRig(settings).start();
+    rig.provider.unheardLimitMs = Infinity;
     await playPausingSong(rig, 100);
     const repeatedBytes = rig.column('provider.translation_recovered', 'pendingBytes').map(Number);
     assert.ok(Math.max(...repeatedBytes) < 40 * 32_000, `${repeatedBytes.join()} bytes`);
@@ -146,7 +148,8 @@ test('a busy provider that says nothing before the end of a long sentence is not
     const rig = await new SessionRig(settings).start();
     Object.assign(rig.provider, { lagMs: 5000, finishMs: 5000 });
     for (let sentence = 1; sentence <= 4; sentence++) {
-      await rig.speak(25_000);
+      await rig.speak(1000);
+      await rig.speak(24_000, { goesOn: true });
       await rig.wait(8000);
     }
     await rig.stop();
@@ -163,6 +166,7 @@ for (const [road, settings, provider] of [
 ] as const)
   test(`${road}: over a song nearly as loud as the seller, only its beginning is sent twice, nobody reads of a reconnect, and the audience has caught up`, async () => {
     const rig = await new SessionRig(settings).start();
+    rig.provider.unheardLimitMs = Infinity;
     Object.assign(rig.provider, provider);
     for (const lines of [20, 50, 10]) {
       await playPausingSong(rig, lines, LOUD_MUSIC);
@@ -199,6 +203,7 @@ for (const settings of [QWEN, VOLCENGINE])
 
 test('a silent provider that hears the seller when it is asked to finish does not get the song before that again', async () => {
   const rig = await new SessionRig(QWEN).start();
+  rig.provider.unheardLimitMs = Infinity;
   await rig.say(2);
   await playPausingSong(rig, 40, LOUD_MUSIC);
   const { socket } = rig.provider;
@@ -312,6 +317,7 @@ test('a song that is only 10 dB quieter than the seller ends no connection in a 
   const loudSong = songOf(-32);
   for (const settings of [QWEN, VOLCENGINE]) {
     const rig = await new SessionRig(settings).start();
+    rig.provider.unheardLimitMs = Infinity;
     for (let sentence = 1; sentence <= 3; sentence++) {
       await rig.speak();
       await playSong(rig, 4000, loudSong);
@@ -361,6 +367,7 @@ test('a provider that hangs from the start is noticed when the seller begins to 
 
 test('a provider that hangs from the start is also noticed over opening music with loud and soft bars', async () => {
   const rig = await new SessionRig(QWEN).start();
+  rig.provider.unheardLimitMs = Infinity;
   rig.provider.socket.spoilt = () => {};
   const song = [...amplified(1.6).slice(0, 6), ...amplified(0.7).slice(0, 4)];
   await playSong(rig, 100_000, song);
@@ -394,6 +401,7 @@ test('the first words outlive a provider that hangs on two connections and then 
 
 test('a song that was as loud as the seller hides no hang minutes after its end', async () => {
   const rig = await new SessionRig(QWEN).start();
+  rig.provider.unheardLimitMs = Infinity;
   await rig.say(2);
   await playPausingSong(rig, 60, amplified(3.8));
   await rig.wait(4000);
@@ -437,7 +445,8 @@ test('a long sentence of which a provider says nothing before its end ends no co
   for (const settings of [QWEN, VOLCENGINE]) {
     const rig = await new SessionRig(settings).start();
     for (let sentence = 1; sentence <= 3; sentence++) {
-      await rig.speak(10_000);
+      await rig.speak(1000);
+      await rig.speak(9000, { goesOn: true });
       await rig.wait(1500);
     }
     assert.equal(rig.provider.translationSockets.length, 1);
@@ -559,6 +568,7 @@ for (const [service, isReported, failures, heard] of [
 
 test('a membership service that answers with errors costs no connection over a loud song, and saves none that hangs', async () => {
   const rig = await platformTextRig().start();
+  rig.provider.unheardLimitMs = Infinity;
   await rig.say(2);
   rig.askService = () => Promise.reject(new Error('SERVICE_UNAVAILABLE'));
   await playPausingSong(rig, 25, LOUD_MUSIC);
@@ -577,6 +587,7 @@ test('a membership service that answers with errors costs no connection over a l
 for (const isKnown of [true, false])
   test(`over a loud song, a platform session keeps its connection while nobody can grant it a new one, ${isKnown ? 'as' : 'which'} the window ${isKnown ? 'knows' : 'does not know yet'}`, async () => {
     const rig = await platformTextRig().start();
+    rig.provider.unheardLimitMs = Infinity;
     await rig.say(2);
     rig.service.serverReachable = false;
     rig.facts.membershipReachable = !isKnown;

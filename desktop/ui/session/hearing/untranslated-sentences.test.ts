@@ -6,7 +6,7 @@ import { pcm16ToFloat } from '../../audio/pcm16.ts';
 import { chunksOf, vowel } from '../../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { MUSIC, ROOM, rowsOf, speechOf } from '../testing/numbered-sentences.ts';
-import { qwenFrames } from '../testing/scripted-provider.ts';
+import { answerFrames, speechFrames } from '../testing/qwen-turn.ts';
 import { platformTextRig, QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 import { playSong, saySoftly } from '../testing/songs.ts';
 import { ANSWERS_WITHIN_MS } from './assumptions.ts';
@@ -45,7 +45,9 @@ for (const [road, createRig, output] of [
     await rig.speak();
     socket.spoilt = () => {
       socket.spoilt = null;
-      const frames = qwenFrames({ sentence: 1, start: 0, end: 0 }, rig.plan.settings.apiSource === 'byok').slice(2);
+      const utterance = { sentence: 1, start: 0, end: 0 };
+      const frames = answerFrames(utterance, rig.plan.settings.apiSource === 'byok');
+      socket.receive(speechFrames(utterance, false).at(-1));
       const textEnd = frames.findIndex(({ type }) => /^response\.(text|audio_transcript)\.done$/.test(String(type)));
       const begun = JSON.stringify(frames.slice(0, textEnd)).replaceAll('translation-1', 'begun');
       socket.receive(...JSON.parse(begun), {
@@ -213,12 +215,12 @@ async function hearLyrics(rig: SessionRig, line: number): Promise<void> {
   const { socket } = rig.provider;
   const lyrics = { sentence: line, start: socket.heardMs, end: socket.heardMs + 3000 };
   await rig.wait(3000);
-  const [started, stopped, written] = qwenFrames(lyrics, false);
-  socket.receive(...[started!, stopped!, written!].map((frame) => ({ ...frame, item_id: `lyrics-${line}` })));
+  socket.receive(...speechFrames(lyrics, false).map((frame) => ({ ...frame, item_id: `lyrics-${line}` })));
 }
 
 test('a song that Qwen writes down and does not translate ends no connection, neither before the first sentence nor in a pause', async () => {
   const rig = await new SessionRig(QWEN).start();
+  rig.provider.unheardLimitMs = Infinity;
   rig.background = MUSIC;
   for (let line = 1; line <= 60; line++) {
     await hearLyrics(rig, line);
@@ -230,6 +232,7 @@ test('a song that Qwen writes down and does not translate ends no connection, ne
 
 test('a song with pauses like those of a seller, which Qwen writes down before the first sentence, costs one connection', async () => {
   const rig = await new SessionRig(QWEN).start();
+  rig.provider.unheardLimitMs = Infinity;
   rig.provider.pace = 4;
   for (let line = 1; line <= 60; line++) {
     rig.background = MUSIC;
@@ -246,6 +249,7 @@ test('a song with pauses like those of a seller, which Qwen writes down before t
 
 test('a song in a break that is as loud as a second presenter ends no connection either', async () => {
   const rig = await new SessionRig(QWEN).start();
+  rig.provider.unheardLimitMs = Infinity;
   for (let round = 0; round < 4; round++) {
     await saySoftly(rig, 1, 1500, -1.25);
     await saySoftly(rig, 1, 1500);

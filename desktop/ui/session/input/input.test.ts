@@ -6,7 +6,7 @@ import { decodeBase64Pcm16, floatToPcm16, pcm16ToFloat } from '../../audio/pcm16
 import { chunksOf, encodeBase64Pcm16, noise, vowel } from '../../audio/testing/signals.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { ROOM, speechOf, translationOf } from '../testing/numbered-sentences.ts';
-import { qwenFrames } from '../testing/scripted-provider.ts';
+import { qwenFrames } from '../testing/qwen-turn.ts';
 import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
 test('while the input is held the provider hears only silence', async () => {
@@ -254,6 +254,7 @@ test('the log has each strip of packing tape and each shout, and the seller is t
 
 test('of a microphone that hisses the seller is not told again each time that he has muted it', async () => {
   const rig = await new SessionRig(QWEN).start();
+  rig.provider.unheardLimitMs = Infinity;
   rig.background = chunksOf(noise(-30), 20).map((chunk) => pcm16ToFloat(chunk));
   for (let muted = 0; muted < 3; muted++) {
     await rig.wait(20_000);

@@ -6,7 +6,8 @@ import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { userMessage } from '../../messages/user-message.ts';
 import type { FakeLiveGraph } from '../testing/fake-media.ts';
 import { numberIn, translationOf } from '../testing/numbered-sentences.ts';
-import { qwenFrames, volcengineFrames, type FarSocket } from '../testing/scripted-provider.ts';
+import { qwenFrames } from '../testing/qwen-turn.ts';
+import { volcengineFrames, type FarSocket } from '../testing/scripted-provider.ts';
 import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
 const GAVE_WAY = 'volcengine.tts.output_temporarily_unavailable';
@@ -707,7 +708,10 @@ test('without a voice, the newest words are shown at once, however late the sour
   const { clock, provider } = rig;
   for (let sentence = 1; sentence <= 8; sentence++) {
     const frames = qwenFrames({ sentence, start: sentence, end: sentence + 1 }, false);
-    const [source] = frames.splice(2, 1);
+    const [source] = frames.splice(
+      frames.findIndex(({ type }) => String(type).endsWith('.completed')),
+      1,
+    );
     clock.setTimer(() => provider.socket.receive(source!), 4300);
     for (const frame of frames) {
       provider.socket.receive(frame);

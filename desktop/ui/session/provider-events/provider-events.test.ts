@@ -40,6 +40,15 @@ const frames: ['qwen' | 'volcengine', unknown, Partial<NormalizedProviderEvent>]
   ],
   [
     'qwen',
+    {
+      type: 'conversation.item.created',
+      previous_item_id: 't',
+      item: { id: 's', type: 'message', role: 'assistant', content: [{ type: 'input_audio' }] },
+    },
+    { kind: 'ignored' },
+  ],
+  [
+    'qwen',
     { type: 'response.text.done', response_id: 'r', response: { output: [{ content: [{ text: ' a\n b' }] }] } },
     { providerUnitId: 'r', stableText: 'a b' },
   ],

@@ -1,69 +1,19 @@
 // The far end of a session's sockets. It listens to the uploaded audio and answers the sentences that it really heard.
-import { bytesToBase64 } from '../../../src/shared/base64.ts';
 import type { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import { asRecord, textOf, type PlainRecord } from '../../../src/shared/values.ts';
 import { decodeBase64Pcm16 } from '../../audio/pcm16.ts';
 import { ScriptedSocket } from '../../audio/testing/scripted-socket.ts';
 import * as tts from '../../audio/testing/tts-frames.ts';
-import { numberIn, sentenceHeardIn, sourceOf, translationOf, voiceLevelOf } from './numbered-sentences.ts';
+import { isQuietRoom, numberIn, sentenceHeardIn, sourceOf, translationOf, voiceLevelOf } from './numbered-sentences.ts';
+import { QwenHabits, QwenSession } from './qwen-session.ts';
+import { isOfSpeech, QwenTurn, usageAfter, VOICE_MS, VOICE_PACKETS, type Utterance } from './qwen-turn.ts';
 
-export const VOICE_MS = 400;
-/** A voice comes in packets, and only so much faster than it is heard. */
-const VOICE_PACKETS = 4;
+/** A voice comes only so much faster than it is heard. */
 const PACE_OF_SEPARATE_VOICE = 0.6;
 const OPEN_MS = 30;
 const READY_MS = 200;
 /** Volcengine reports a silence after this time, and each second from then on. */
 const MUTED_MS = 2000;
-const USAGE = { total_tokens: 20, input_tokens: 7, output_tokens: 13 };
-
-interface Utterance {
-  readonly sentence: number;
-  readonly start: number;
-  end: number;
-}
-
-/**
- * As Qwen answers a sentence, in its order. The voices of two takes differ too little for `sentenceOfVoice`. With any
- * other status, only the beginning of the text comes.
- */
-export function qwenFrames(
-  { sentence, start, end }: Utterance,
-  withVoice: boolean,
-  take = 0,
-  status = 'completed',
-): PlainRecord[] {
-  const source = `source-${sentence}`;
-  const answer = { response_id: `response-${sentence}`, item_id: `translation-${sentence}` };
-  const item = { id: answer.item_id, role: 'assistant', status: 'in_progress', content: [] };
-  const pieces = [translationOf(sentence).slice(0, 4), translationOf(sentence).slice(4)];
-  const said = pieces.slice(0, status === 'completed' ? 2 : 1);
-  const [growing, whole] = withVoice ? ['response.audio_transcript', 'transcript'] : ['response.text', 'text'];
-  const voice = new Uint8Array(new Int16Array(VOICE_MS * 24).fill(voiceLevelOf(sentence) + (take % 2)).buffer);
-  const size = voice.length / VOICE_PACKETS;
-  /** Each but the last ends in the middle of a sample. */
-  const packet = (_: unknown, index: number) => ({
-    type: 'response.audio.delta',
-    ...answer,
-    delta: bytesToBase64(voice.subarray(index && index * size + 1, (index + 1) * size + 1)),
-  });
-  return [
-    { type: 'input_audio_buffer.speech_started', item_id: source, audio_start_ms: start },
-    { type: 'input_audio_buffer.speech_stopped', item_id: source, audio_end_ms: end },
-    { type: 'conversation.item.input_audio_transcription.completed', item_id: source, transcript: sourceOf(sentence) },
-    { type: 'response.created', response: { id: answer.response_id, status: 'in_progress', output: [] } },
-    { type: 'response.output_item.added', response_id: answer.response_id, item },
-    { type: 'conversation.item.created', previous_item_id: source, item },
-    { type: 'response.content_part.added', ...answer },
-    ...said.map((delta) => ({ type: `${growing}.delta`, ...answer, delta })),
-    ...(withVoice ? Array.from({ length: VOICE_PACKETS }, packet) : []),
-    { type: `${growing}.done`, ...answer, [whole]: said.join('') },
-    ...(withVoice ? [{ type: 'response.audio.done', ...answer }] : []),
-    { type: 'response.content_part.done', ...answer },
-    { type: 'response.output_item.done', response_id: answer.response_id, item },
-    { type: 'response.done', response: { id: answer.response_id, status, output: [item], usage: USAGE } },
-  ];
-}
 
 /** Every second translation comes before its source. */
 export function volcengineFrames({ sentence, start, end }: Utterance): PlainRecord[] {
@@ -154,10 +104,10 @@ class Lane {
   }
 }
 
-const isSourceFrame = ({ type }: PlainRecord) =>
-  /^(input_audio_buffer|source_transcript|.*transcription)/.test(textOf(type));
 const isDetection = ({ type }: PlainRecord) => textOf(type).startsWith('input_audio_buffer.');
-const isSourceText = ({ type }: PlainRecord) => /transcription\.completed|source_transcript\.done/.test(textOf(type));
+const isSourceText = ({ type }: PlainRecord) => /input_audio_transcription|source_transcript/.test(textOf(type));
+const isSourceFrame = (frame: PlainRecord) => isSourceText(frame) || isOfSpeech(frame);
+/** Or which translation is that of which speech. */
 const tellsOfSpeech = (frame: PlainRecord) => isSourceFrame(frame) || frame.type === 'conversation.item.created';
 const isVoicePacket = ({ type }: PlainRecord) => type === 'response.audio.delta';
 /** It only says where an answer, or a part of it, begins and ends. */
@@ -172,16 +122,17 @@ function emptied(frame: PlainRecord): PlainRecord[] {
 }
 
 class TranslationSocket extends FarSocket {
+  readonly #isQwen = this.url.pathname.endsWith('qwen');
+  readonly #qwen = new QwenSession(this.provider, this, this.url.pathname.includes('platform'));
   #utterance: Utterance | null = null;
+  #turn: QwenTurn | null = null;
+  #lastTranslation: string | null = null;
+  #translatedMs = 0;
   #silentMs = 0;
   readonly #hearing = new Lane();
-  /** It recognises the next sentence while it still translates and speaks the last one. */
+  /** It notices the next sentence while it still translates and speaks the last one. */
   readonly #recognition = new Lane();
   readonly #translation = new Lane();
-
-  get #isQwen(): boolean {
-    return this.url.pathname.endsWith('qwen');
-  }
 
   override send(frame: string): void {
     const { clock, pace } = this.provider;
@@ -197,7 +148,7 @@ class TranslationSocket extends FarSocket {
     super.send(frame);
     if (type === 'session.update') {
       this.session = asRecord(session);
-      const ready = this.#isQwen ? { type: 'session.updated', session } : { type: 'session.started' };
+      const ready = this.#isQwen ? this.#qwen.configure(session) : { type: 'session.started' };
       this.later(READY_MS, () => {
         const { answerHandshake, incident } = this.provider;
         if (answerHandshake) return answerHandshake(this);
@@ -214,9 +165,11 @@ class TranslationSocket extends FarSocket {
   }
 
   #hear(chunk: Int16Array): void {
-    const sentence = sentenceHeardIn(chunk, this.provider.latestSentence);
+    const said = sentenceHeardIn(chunk, this.provider.latestSentence);
+    const sentence = this.#isQwen ? this.#qwen.hear(said, isQuietRoom(chunk)) : said;
+    if (!this.isOpen) return;
     if (sentence !== null) {
-      if (sentence !== this.#utterance?.sentence) this.#endUtterance();
+      if (this.#utterance && sentence !== this.#utterance.sentence) this.#speakOn(sentence);
       this.#utterance ??= this.#beginUtterance(sentence);
       this.#utterance.end = this.heardMs + 100;
     }
@@ -238,13 +191,34 @@ class TranslationSocket extends FarSocket {
   }
 
   #beginUtterance(sentence: number): Utterance {
-    const utterance = { sentence, start: this.heardMs, end: 0 };
-    const [speechStarted] = qwenFrames(utterance, false);
     const { clock, frameGapMs, lagMs, onlyTranslates, reportsStarts, silent } = this.provider;
+    const { qwenHost: host, voiceIds, withoutVoice, translationSockets } = this.provider;
+    const utterance = { sentence, start: this.heardMs, end: 0 };
+    if (!this.#isQwen || this.#qwen.refusesVoice()) return utterance;
+    const withVoice = !withoutVoice && textOf(this.session.modalities).includes('audio');
+    const take = translationSockets.indexOf(this);
+    this.#turn = new QwenTurn(sentence, { host, voiceIds, withVoice, take, after: this.#lastTranslation });
+    const noticed = this.#turn.begin(utterance.start);
     const delayMs = frameGapMs > 0 ? this.#recognition.take(clock.now(), frameGapMs) : lagMs;
-    if (this.#isQwen && !silent && !this.spoilt && !onlyTranslates && reportsStarts)
-      this.later(delayMs, () => this.receive(speechStarted));
+    if (!silent && !this.spoilt && !onlyTranslates && reportsStarts)
+      this.later(delayMs, () => this.receive(...noticed));
     return utterance;
+  }
+
+  /** Without a pause, the next sentence belongs to the same answer of Qwen. */
+  #speakOn(sentence: number): void {
+    const { provider } = this;
+    const utterance = this.#utterance!;
+    const isOrdinary = (said: number) => !provider.refused.has(said) && !provider.untranslated.has(said);
+    const staysOpen =
+      this.#turn &&
+      provider.joinsSentences &&
+      !provider.isInTrouble &&
+      !this.spoilt &&
+      [utterance.sentence, sentence].every(isOrdinary);
+    if (!staysOpen) return this.#endUtterance();
+    this.#answer(this.#turn!.grow(utterance.sentence));
+    this.#utterance = { ...utterance, sentence };
   }
 
   #endUtterance(): void {
@@ -254,24 +228,30 @@ class TranslationSocket extends FarSocket {
     if (!utterance || provider.silent) return;
     if (this.spoilt) return this.spoilt();
     if (provider.refused.has(utterance.sentence)) return this.#refuse(utterance);
-    const take = provider.translationSockets.indexOf(this);
-    const withVoice = !provider.withoutVoice && textOf(this.session.modalities).includes('audio');
-    const status = provider.fails ? 'failed' : 'completed';
-    const frames = this.#isQwen ? qwenFrames(utterance, withVoice, take, status).slice(1) : volcengineFrames(utterance);
-    const { reportsEnds } = provider;
-    if (!reportsEnds)
-      frames.splice(
-        0,
-        frames.findIndex(({ type }) => type !== 'input_audio_buffer.speech_stopped'),
-      );
+    const frames = this.#turn ? this.#endTurn(this.#turn, utterance) : volcengineFrames(utterance);
     if (provider.onlyWrites || provider.untranslated.has(utterance.sentence)) {
       const source = frames.filter(provider.writesNothing ? isDetection : isSourceFrame);
       return this.receive(...source, ...(provider.answersEmpty ? frames.flatMap(emptied) : []));
     }
-    if (provider.onlyTranslates) return this.#sendText(frames.filter((frame) => !tellsOfSpeech(frame)));
-    const sources = provider.sourceLagMs > 0 ? frames.filter(isSourceText) : [];
+    this.#answer(frames);
+  }
+
+  #endTurn(turn: QwenTurn, { sentence, start, end }: Utterance): PlainRecord[] {
+    const { fails, reportsEnds } = this.provider;
+    this.#lastTranslation = turn.translation;
+    this.#translatedMs += end - start;
+    const last = turn.grow(sentence, !fails);
+    const ends = turn.end(end, fails ? 'failed' : 'completed', usageAfter(this.#translatedMs));
+    const isReported = ({ type }: PlainRecord) => reportsEnds || type !== 'input_audio_buffer.speech_stopped';
+    return [...last, ...ends].filter(isReported);
+  }
+
+  #answer(frames: readonly PlainRecord[]): void {
+    const { onlyTranslates, sourceLagMs } = this.provider;
+    if (onlyTranslates) return this.#sendText(frames.filter((frame) => !tellsOfSpeech(frame)));
+    const sources = sourceLagMs > 0 ? frames.filter(isSourceText) : [];
     this.#sendText(frames.filter((frame) => !sources.includes(frame)));
-    if (sources.length > 0) this.#translate(0, provider.sourceLagMs, () => this.receive(...sources));
+    if (sources.length > 0) this.#translate(0, sourceLagMs, () => this.receive(...sources));
   }
 
   #sendText(frames: readonly PlainRecord[]): void {
@@ -279,7 +259,8 @@ class TranslationSocket extends FarSocket {
     if (provider.frameGapMs > 0) return this.#answerSlowly(frames);
     const voiceAt = provider.voiceLagMs > 0 ? frames.findIndex(isVoicePacket) : -1;
     if (voiceAt < 0) return this.#translate(0, provider.lagMs, () => this.receive(...frames));
-    const ending = frames.findIndex(({ type }) => type === 'response.audio.done');
+    const done = frames.findIndex(({ type }) => type === 'response.audio.done');
+    const ending = done < 0 ? frames.length : done;
     const packets = frames.filter(isVoicePacket);
     const text = frames.slice(0, ending).filter((frame) => !packets.includes(frame));
     this.#translate(0, provider.lagMs, () => this.receive(...text));
@@ -288,14 +269,11 @@ class TranslationSocket extends FarSocket {
   }
 
   #answerSlowly(frames: readonly PlainRecord[]): void {
-    const { clock, frameGapMs, lagMs } = this.provider;
-    const send = (frame: PlainRecord) => () => this.receive(frame);
-    let recognised = 0;
-    for (const frame of frames.filter(isSourceFrame))
-      this.later((recognised = this.#recognition.take(clock.now(), frameGapMs)), send(frame));
-    const [first, ...others] = frames.filter((frame) => !isSourceFrame(frame));
-    this.#translate(recognised, lagMs, send(first!));
-    for (const frame of others) this.#translate(recognised, isBoundary(frame) ? 0 : frameGapMs, send(frame));
+    const { frameGapMs, lagMs } = this.provider;
+    for (const [index, frame] of frames.entries()) {
+      const gapMs = isBoundary(frame) || isSourceFrame(frame) ? 0 : frameGapMs;
+      this.#translate(0, index === 0 ? lagMs : gapMs, () => this.receive(frame));
+    }
   }
 
   #translate(afterMs: number, durationMs: number, run: () => void): void {
@@ -312,7 +290,7 @@ class TranslationSocket extends FarSocket {
   }
 }
 
-export class ScriptedProvider {
+export class ScriptedProvider extends QwenHabits {
   readonly clock: ManualClock;
   readonly translationSockets: FarSocket[] = [];
   readonly voiceSockets: FarSocket[] = [];
@@ -340,7 +318,7 @@ export class ScriptedProvider {
   finishMs = 10;
   /** The time between two frames of an answer; 0 sends them all at once. */
   frameGapMs = 0;
-  /** A sentence's source comes this long after its translation; at 0 ahead of it. */
+  /** A sentence's source comes this long after its translation; at 0 where Qwen's host or Volcengine puts it. */
   sourceLagMs = 0;
   /** Qwen's voice begins this long after the sentence's text, and ends as long after that. */
   voiceLagMs = 0;
@@ -375,7 +353,13 @@ export class ScriptedProvider {
   latestSentence = 0;
 
   constructor(clock: ManualClock) {
+    super();
     this.clock = clock;
+  }
+
+  /** It does not translate what it hears. */
+  get isInTrouble(): boolean {
+    return this.silent || this.onlyWrites || this.fails;
   }
 
   /** The newest translation socket. */

@@ -5,13 +5,18 @@ import type { Settings } from '../../../src/shared/host/settings.ts';
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import { sleep, type Timer, type Timers } from '../../../src/shared/timers.ts';
 import { asRecord } from '../../../src/shared/values.ts';
+import { floatToPcm16 } from '../../audio/pcm16.ts';
 import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
 import type { SessionPlan } from '../session-context.ts';
 import type { SessionMedia, SessionPorts } from '../session-ports.ts';
 import { FakeCapture, FakeLiveGraph, FakeMicrophone } from './fake-media.ts';
-import { ROOM, sentenceOfVoice, speechOf } from './numbered-sentences.ts';
-import { ScriptedProvider, VOICE_MS } from './scripted-provider.ts';
+import { isQuietRoom, ROOM, sentenceOfVoice, speechOf } from './numbered-sentences.ts';
+import { VOICE_MS } from './qwen-turn.ts';
+import { ScriptedProvider } from './scripted-provider.ts';
 import { SessionNotes } from './session-notes.ts';
+
+/** Qwen sends the translation of fluent speech in pieces, every two to five seconds. */
+const LONGEST_SENTENCE_MS = 4000;
 
 export const ROADS = {
   'Qwen with its own voice': { provider: 'qwen', outputMode: 'voice' },
@@ -148,10 +153,23 @@ export class SessionRig extends SessionNotes {
     }
   }
 
-  /** Says the next sentence, or more of the last one, and returns its number. */
+  /**
+   * Says the next sentence, or more of the last one. Long speech goes on with further sentences, without a pause between
+   * them. Returns the number of the last one.
+   */
   async speak(durationMs = 600, { goesOn = false } = {}): Promise<number> {
-    const sentence = goesOn ? this.provider.latestSentence : ++this.provider.latestSentence;
-    for (let left = durationMs; left > 0; left -= 100) await this.capture(speechOf(sentence));
+    for (let saidMs = 0; saidMs < durationMs; saidMs += 100) {
+      if (!goesOn && saidMs % LONGEST_SENTENCE_MS === 0) this.beginSentence();
+      await this.capture(speechOf(this.provider.latestSentence));
+    }
+    return this.provider.latestSentence;
+  }
+
+  /** Returns its number. */
+  beginSentence(): number {
+    const { provider, background } = this;
+    const sentence = ++provider.latestSentence;
+    if (!background.every((chunk) => isQuietRoom(floatToPcm16(chunk)))) provider.saidOverMusic.add(sentence);
     return sentence;
   }
 

@@ -4,11 +4,11 @@ import { test } from 'node:test';
 import { textOf, type PlainRecord } from '../../../../src/shared/values.ts';
 import { LIVE_NOTICES } from '../../../messages/live-notices.ts';
 import { rowsOf, translationOf } from '../../testing/numbered-sentences.ts';
-import { qwenFrames } from '../../testing/scripted-provider.ts';
+import { answerFrames } from '../../testing/qwen-turn.ts';
 import { QWEN, ROADS, SessionRig } from '../../testing/session-rig.ts';
 
 const answerTo = (sentence: number, withVoice: boolean, status?: string) =>
-  qwenFrames({ sentence, start: 0, end: 0 }, withVoice, 0, status).slice(3);
+  answerFrames({ sentence, start: 0, end: 0 }, withVoice, { status });
 
 /** The next sentence breaks off the translation of this one. */
 async function sayInterrupted(rig: SessionRig, status: string, isSentAnew: boolean): Promise<void> {

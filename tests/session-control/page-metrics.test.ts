@@ -43,13 +43,14 @@ async function startSale(t: TestContext, road: Road) {
   return { rig: await resume(), resume, ask, refusedTypes };
 }
 
-/** Four sentences, with a lost connection after the second. */
+/** Four sentences, with a lost connection in the third. */
 async function sell(t: TestContext, road: Road) {
   const { rig, ask, refusedTypes } = await startSale(t, road);
   await rig.say(2);
+  await rig.speak();
   rig.provider.socket.hangUp();
   await rig.wait(4000);
-  await rig.say(2);
+  await rig.say();
   await rig.stop();
   await ask('stopRuntime');
 

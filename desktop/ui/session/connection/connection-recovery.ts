@@ -111,6 +111,7 @@ export class ConnectionRecovery {
 
   /** The one road for every fault of the connection. */
   sealAndRecover(reported?: ReportedFault): void {
+    if (this.#endsInBreak) return this.renew();
     // First the texts: the countdown of the reconnect is what should stay.
     if (reported) tellFault(this.#parts.ctx, reported);
     if (this.#seal()) void this.recover();
@@ -181,6 +182,13 @@ export class ConnectionRecovery {
     ctx.events.record('provider.translation_reconnect_exhausted', { attempts: FIRST_READY_DELAYS_MS.length });
     this.pause();
     tellGivenUp(ctx, FIRST_READY_DELAYS_MS.length);
+  }
+
+  /** Qwen also ends connections on which nobody speaks, and does not always say why. Then no sentence waits for the next. */
+  get #endsInBreak(): boolean {
+    const { ctx, hearing, link } = this.#parts;
+    const hasLasted = ctx.now() - this.#resumedAtMs >= SOUND_CONNECTION_MS;
+    return ctx.provider === 'qwen' && link.generation > 0 && hasLasted && !hearing.owesVoice;
   }
 
   get #wanted(): boolean {

@@ -550,6 +550,7 @@ for (const [closeReason, reason, answer] of handshakeFailures) {
 test('a reconnect that gets no answer is given up after 20 seconds', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.provider.answerHandshake = () => {};
+  await rig.speak();
   rig.provider.socket.hangUp();
   await rig.clock.advance(21_000);
   assert.deepEqual(rig.provider.socket.closedWith, [4000, 'attempt_cancelled']);
@@ -575,6 +576,7 @@ test('when the network returns during an attempt that still fails, the next one 
 
 test('only a connection that has translated, or lasted, starts the delays of the reconnects anew', async () => {
   const rig = await new SessionRig(QWEN).start();
+  rig.provider.lagMs = 1000;
   for (const last of [
     () => rig.say(),
     () => rig.wait(100),
@@ -583,6 +585,7 @@ test('only a connection that has translated, or lasted, starts the delays of the
     () => rig.wait(15_000),
   ]) {
     await last();
+    await rig.speak(400);
     rig.provider.socket.hangUp();
     while (!rig.session.translationRecoveryState.reconnecting || !rig.provider.socket.isOpen) await rig.wait(100);
     await rig.wait(300);

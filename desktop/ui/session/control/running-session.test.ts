@@ -285,10 +285,11 @@ test('a refused correction is not sent along with a later one', async () => {
 
 test("a provider's error is told in our words, and then the countdown stays until the connection is back", async () => {
   const rig = await new ControlRig().start();
+  await rig.speak();
   rig.provider.socket.receive({ type: 'error', error: { message: 'token expired' } });
   await rig.wait(100);
   assert.match(rig.messages.slice(-2).join('|'), /^翻译连接暂时异常，直播继续.*\|正在恢复翻译连接，1 秒后重试/);
-  await rig.say(2);
+  await rig.say();
   assert.deepEqual(rig.spoken, [1, 2]);
   assert.equal(rig.state.live.sessionRecapCounters.recoveries, 1);
   await rig.stop();
@@ -297,6 +298,7 @@ test("a provider's error is told in our words, and then the countdown stays unti
 test('a connection that comes back hides no notice from the seller', async () => {
   const rig = await new ControlRig().start();
   rig.notices.length = 0;
+  await rig.speak();
   rig.provider.socket.hangUp(1011);
   await rig.say();
   assert.match(rig.messages.at(-1)!, /^翻译连接已恢复/);

@@ -61,6 +61,28 @@ for (const [what, background] of [
     await rig.stop();
   });
 
+const idleEnds: [what: string, end: (socket: FarSocket) => void][] = [
+  ['an error', (socket) => socket.receive({ type: 'error', error: { code: 'session_expired' } })],
+  ['nothing but the close', (socket) => socket.hangUp(1011)],
+];
+for (const [what, end] of idleEnds)
+  test(`the seller reads of a connection that ends with ${what} in a sentence, and not in a break`, async () => {
+    const rig = await new SessionRig(QWEN).start();
+    await rig.say(2);
+    await rig.wait(60_000);
+    end(rig.provider.socket);
+    await rig.say(2);
+    assertUntroubled(rig);
+    await rig.wait(60_000);
+    await rig.speak();
+    end(rig.provider.socket);
+    await rig.wait(500);
+    assert.equal(rig.session.translationRecoveryState.reconnecting, true);
+    await rig.say();
+    await rig.stop();
+    assert.deepEqual(listed(rig), allUntil(6));
+  });
+
 const unheard = { code: 'InvalidParameter', message: 'no semantic result after merged audio exceeded 60s' };
 const ends: [what: string, end: (socket: FarSocket) => void][] = [
   ['as if nobody spoke', (socket) => socket.receive({ type: 'error', error: unheard })],

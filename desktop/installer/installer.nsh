@@ -1,4 +1,4 @@
-# What the installer does otherwise than electron-builder's own, which includes this file.
+# What the installer does otherwise than electron-builder's own. Both it and the portable program include this file.
 
 # Sets $R0 to 32 while the program runs: Windows then lets nobody write to its file.
 !macro readProgramLock
@@ -47,6 +47,15 @@
       !insertmacro readProgramLock
     ${endWhile}
   ${endIf}
+!macroend
+
+# electron-builder inserts this into both programs, after their files are unpacked. Sandboxing and remote control tools leave
+# dead entries in the permissions of the seller's "AppData\Local", and every folder below inherits them. Chromium's sandboxed
+# processes then cannot read our files, and no window ever opens. Everything in "Program Files" has this right. Most computers
+# do without it, so a failure stops nothing.
+!macro customFiles_x64
+  nsExec::Exec '"$SYSDIR\icacls.exe" "$INSTDIR" /grant *S-1-15-2-2:(OI)(CI)(RX)'
+  Pop $R0
 !macroend
 
 # What the installer put there, and nothing else: an older version may lie in a folder of the seller's own choice, among

@@ -1,9 +1,9 @@
 // The installer's settings, around a stand-in for Electron. What comes out cannot run, but its files can be read.
 import assert from 'node:assert/strict';
-import { appendFileSync, cpSync, mkdirSync, writeFileSync } from 'node:fs';
+import { appendFileSync, cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { test, type TestContext } from 'node:test';
 import { temporaryFolder } from '../../src/base/testing/temporary-folder.ts';
 import { shippedFiles } from '../release/files-step.ts';
 import { runStep, verdictText } from '../release/run-steps.ts';
@@ -59,16 +59,39 @@ test('a failure tells its reason in one line, and what to do where the downloads
   });
 });
 
-const scripted = { skip: process.platform === 'win32' && 'the signing tool in this test is a shell script' };
+const scripted = { skip: process.platform === 'win32' && 'the tools in this test are shell scripts' };
+
+function setForTest(t: TestContext, settings: Record<string, string>): void {
+  Object.assign(process.env, settings);
+  t.after(() => Object.keys(settings).forEach((name) => delete process.env[name]));
+}
+
+test('the portable program gets our script, for which electron-builder has no setting', scripted, async (t) => {
+  const folder = temporaryFolder(t);
+  const at = (path: string) => join(folder, path);
+  const writeScript = (name: string, script: string) =>
+    writeFileSync(at(name), `#!/bin/sh\n${script}`, { mode: 0o755 });
+  makeElectron(at('electron'));
+  mkdirSync(at('nsis/plugins'), { recursive: true });
+  writeFileSync(at('nsis/elevate.exe'), '');
+  writeScript('nsis/makensis', `cat >/dev/null; printf '%s\\n' "$@" >'${at('told')}'`);
+  writeScript('pack', 'for file; do case $file in *.7z) : >"$file";; esac; done');
+  setForTest(t, {
+    ELECTRON_BUILDER_7ZIP_PATH: at('pack'),
+    ELECTRON_BUILDER_NSIS_DIR: at('nsis'),
+    ELECTRON_BUILDER_NSIS_RESOURCES_DIR: at('nsis'),
+  });
+  await packageForWindows(at('output'), ['-c.win.target=portable', `-c.electronDist=${at('electron')}`]);
+  assert.match(readFileSync(at('told'), 'utf8'), /^-X!include ".*installer\.nsh"$/m);
+});
+
 test('a failed signature tells what the signing tool says', scripted, async (t) => {
   const folder = temporaryFolder(t);
   const at = (path: string) => join(folder, path);
   makeElectron(at('electron'));
   writeFileSync(at('old.pfx'), '');
   writeFileSync(at('signtool'), '#!/bin/sh\necho "After expiry filter, 0 certs were left."\nexit 1\n', { mode: 0o755 });
-  const settings = { CSC_LINK: at('old.pfx'), CSC_KEY_PASSWORD: 'geheim', SIGNTOOL_PATH: at('signtool') };
-  Object.assign(process.env, settings);
-  t.after(() => Object.keys(settings).forEach((name) => delete process.env[name]));
+  setForTest(t, { CSC_LINK: at('old.pfx'), CSC_KEY_PASSWORD: 'geheim', SIGNTOOL_PATH: at('signtool') });
   await assert.rejects(packageForWindows(at('output'), ['--dir', `-c.electronDist=${at('electron')}`]), {
     message: /^The installer .* failed 1\nAfter expiry filter, 0 certs were left\.\nCheck CSC_LINK and .*\.$/,
   });

@@ -16,6 +16,7 @@ import { buildWindowsFolder } from './windows-folder.ts';
 
 export const inInstallerTools = (path: string) => inRepository('desktop/installer/node_modules', path);
 
+const HOOKS = inRepository('desktop/scripts/packaging/electron-builder-hooks.ts');
 const ABOUT_DOWNLOADS =
   'Electron and the tools come from github.com. If that cannot be reached, name mirrors in the variables ' +
   'ELECTRON_MIRROR and ELECTRON_BUILDER_BINARIES_MIRROR.';
@@ -40,7 +41,8 @@ const installerSettings = (output: string, icon: string) => ({
   directories: { output },
   // So that no other program gets into this one by `NODE_OPTIONS` or `--inspect`. The document reader needs `runAsNode`.
   electronFuses: { enableNodeOptionsEnvironmentVariable: false, enableNodeCliInspectArguments: false },
-  beforeBuild: inRepository('desktop/scripts/packaging/before-build.ts'),
+  beforeBuild: HOOKS,
+  beforePack: HOOKS,
   publish: null,
   files: ['**/*', `!${READER_FOLDER}`, '!desktop/scripts', `!${NOTICES_FILE}`],
   // Beside the program, where Electron's own licences lie.

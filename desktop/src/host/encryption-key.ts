@@ -1,10 +1,10 @@
 // A copy of the file in which Electron keeps the key to the sign-in, the saved keys and the history, on Windows. When that file
-// is gone or damaged, Electron makes a new key, and nothing older could ever be read again.
-import { existsSync, readFileSync } from 'node:fs';
+// is gone or damaged, or Windows refuses its key once, Electron makes a new key, and nothing older can be read.
+import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFileDurably } from '../base/durable-json.ts';
 import { whileHeld } from '../base/held-files.ts';
-import { parseJson } from '../shared/values.ts';
+import { asRecord, parseJson } from '../shared/values.ts';
 
 /** The file's text, or the empty text when it is missing or damaged. */
 function soundText(path: string): string {
@@ -12,12 +12,19 @@ function soundText(path: string): string {
   return parseJson(text) ? text : '';
 }
 
+/** What changes with the key: the whole text where a later Electron keeps it under another name. */
+const keyIn = (text: string) => JSON.stringify(asRecord(parseJson(text)).os_crypt ?? text);
+
 /** To be called before the desktop starts, which reads the key. */
 export function keepEncryptionKey(folder: string): void {
   const [original, copy] = [join(folder, 'Local State'), join(folder, 'encryption-key-copy.json')];
   try {
     const [current, kept] = [soundText(original), soundText(copy)];
-    // Whatever a sound file holds counts: a later Electron may keep its key under another name.
+    // Support can bring the old key back. None is ever deleted, because Windows may refuse the new ones too, for days.
+    if (current && kept && keyIn(current) !== keyIn(kept)) {
+      const until = new Date().toISOString().replace(/\W/g, '');
+      whileHeld(copy, () => renameSync(copy, `${original}.until-${until}`));
+    }
     if (current && current !== kept) writeFileDurably(copy, current);
     if (!current && kept) writeFileDurably(original, kept);
   } catch {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { MemoryWindow } from '../../platform/testing/memory-platform.ts';
 import { createDesk, SIDE_AREA } from './testing/desk.ts';
 
 test('a reminder is hidden from captures, takes no input, and shows spoken words as text', async (t) => {
@@ -10,6 +11,19 @@ test('a reminder is hidden from captures, takes no input, and shows spoken words
   assert.deepEqual([visible, focused, contentProtection, clickThrough], [true, false, true, true]);
   assert.deepEqual([options.scripts, options.bridge], [false, undefined]);
   assert.match(markup, /<p>⚠ 刚才说了「www\.a\.test\/&lt;b&gt;&quot;&amp;&#39;」/);
+});
+
+test('clicks pass through a reminder before it is protected, and only then is it shown, also again and anew', async (t) => {
+  const { platform, reminder, loaded } = createDesk(t);
+  const steps = ['setClickThrough', 'setContentProtection', 'show'] as const;
+  const taken: string[] = [];
+  for (const step of steps) t.mock.method(MemoryWindow.prototype, step, () => taken.push(step));
+  for (const closeBefore of [false, false, true]) {
+    if (closeBefore) platform.window('reminder')!.destroy();
+    reminder.noSpeechReminder();
+    await loaded();
+    assert.deepEqual(taken.splice(0), steps);
+  }
 });
 
 test('a second reminder takes over the window, on the present display, for a full six seconds', async (t) => {

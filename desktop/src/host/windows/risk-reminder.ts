@@ -40,10 +40,15 @@ export function createRiskReminder(options: RiskReminderOptions) {
       alwaysOnTop: 'screen-saver',
       notice: true,
     });
-    window.setContentProtection(true);
-    window.setClickThrough(true);
     window.on('closed', () => (current = null));
     return window;
+  }
+
+  function showToSeller(window: PageWindow): void {
+    // In this order: Windows 10 leaves it out of a capture only if clicks already pass through it when it is protected.
+    window.setClickThrough(true);
+    window.setContentProtection(true);
+    window.show({ focus: false });
   }
 
   function showRiskReminder(text: string): void {
@@ -58,7 +63,7 @@ export function createRiskReminder(options: RiskReminderOptions) {
     }, RISK_REMINDER_MS);
     current.loadMarkup(riskReminderMarkup(text)).then(
       // If the page loaded after the reminder expired, do not show it: nothing would hide it again.
-      () => hideTimer && current?.show({ focus: false }),
+      () => hideTimer && current && showToSeller(current),
       // Ignored: a newer reminder replaced this one, or the window was closed.
       () => {},
     );

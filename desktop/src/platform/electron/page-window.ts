@@ -16,6 +16,9 @@ const NOTICE = {
   maximizable: false,
 };
 
+/** Some releases of Electron never raise "ready-to-show" for some windows, which would then stay hidden for good. */
+const READY_AFTER_LOAD_MS = 1000;
+
 function nativeOptions(options: WindowOptions, session: Electron.Session): Electron.BrowserWindowConstructorOptions {
   return {
     ...options.bounds,
@@ -192,10 +195,23 @@ export class ElectronWindow implements PageWindow {
     });
   }
 
+  /** At most once, and not after somebody else has shown the window: by now, it may be meant to stay hidden. */
+  #announceReady() {
+    const { native } = this;
+    let isAwaited = true;
+    const announce = () => {
+      if (isAwaited && !native.isDestroyed()) this.#events.emit('readyToShow');
+      isAwaited = false;
+    };
+    native.on('show', () => (isAwaited = false));
+    native.on('ready-to-show', announce);
+    native.webContents.on('did-finish-load', () => setTimeout(announce, READY_AFTER_LOAD_MS));
+  }
+
   #forwardEvents() {
     const { native } = this;
     const events = this.#events;
-    native.on('ready-to-show', () => events.emit('readyToShow'));
+    this.#announceReady();
     native.on('show', () => events.emit('shown'));
     native.on('hide', () => events.emit('hidden'));
     let place = native.getBounds();

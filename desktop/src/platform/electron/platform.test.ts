@@ -16,7 +16,7 @@ registerHooks({
 const { createElectronPlatform } = await import('./platform.ts');
 
 const runnerListeners = process.listeners('uncaughtException');
-mock.timers.enable({ apis: ['setInterval'] });
+mock.timers.enable({ apis: ['setInterval', 'setTimeout'] });
 process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0';
 const platform = createElectronPlatform();
 const exceptionListeners = process.listeners('uncaughtException').filter((added) => !runnerListeners.includes(added));
@@ -124,6 +124,26 @@ test('the overlay is above the other windows once it is shown, and cannot be min
   overlay.emit('minimize');
   assert.equal(overlay.shown, true);
 });
+
+const beforeLoad: [what: string, happens: (native: BrowserWindow) => void, times: number][] = [
+  ['nothing told it to', () => {}, 1],
+  ['it was ready before', (native) => native.emit('ready-to-show'), 1],
+  ['it has been shown already', (native) => native.show(), 0],
+  ['it has been closed', (native) => (native.destroyed = true), 0],
+];
+for (const [what, happens, times] of beforeLoad)
+  test(`a second after its page has loaded, a window has been told to appear ${times} times if ${what}`, (t) => {
+    const ready = t.mock.fn();
+    platform.windows
+      .create({ role: 'main', profile: '', title: '测试', bounds: native.bounds })
+      .on('readyToShow', ready);
+    const window = BrowserWindow.latest;
+    happens(window);
+    window.webContents.emit('did-finish-load');
+    mock.timers.tick(1000);
+    window.emit('ready-to-show');
+    assert.equal(ready.mock.callCount(), times);
+  });
 
 test('the page of a minimized window goes on listening and speaking', () => {
   native.minimized = true;

@@ -83,6 +83,7 @@ interface WindowOptions {
 export class BrowserWindow extends EventEmitter {
   static latest: BrowserWindow;
   readonly ignoreMouseCalls: unknown[][] = [];
+  destroyed = false;
   shown = false;
   focused = false;
   snapped = false;
@@ -110,7 +111,7 @@ export class BrowserWindow extends EventEmitter {
   }
 
   isDestroyed() {
-    return false;
+    return this.destroyed;
   }
 
   /** Electron slows down the page of a window that nobody sees, unless told otherwise. */

@@ -63,6 +63,7 @@ test('an own key is saved and tested, its voice is heard on the cable, and the r
   assert.ok(heardMs > 500, `The cable carried ${heardMs} ms of the voice`);
 
   await pressInMenu('接入直播软件');
+  await main.getByText('只能选麦克风时，选「CABLE Output」').waitFor();
   await main.getByRole('button', { name: '播放测试音' }).click();
   await main.getByText('虚拟声卡已收到测试音').waitFor();
   assert.equal(await main.getByRole('button', { name: '完成', exact: true }).isEnabled(), false);

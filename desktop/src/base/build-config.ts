@@ -12,7 +12,7 @@ export const buildConfig = Object.freeze({
   paymentHosts: ['openapi.alipay.com'],
   /** Where a seller makes an API key. */
   providerKeyPages: {
-    qwen: 'https://bailian.console.aliyun.com/?tab=model#/api-key',
+    qwen: 'https://bailian.console.aliyun.com/cn-beijing/model/settings/api-key',
     volcengine: 'https://console.volcengine.com/speech/new/setting/apikeys',
   },
 });

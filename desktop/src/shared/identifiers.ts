@@ -21,7 +21,10 @@ export function isProviderIdentifier(text: string): boolean {
   return /^[\w.:-]{1,160}$/.test(text);
 }
 
-/** An API key that was pasted in its place would be stored in the clear, and dialled as a part of a host's name. */
+/**
+ * An API key that was pasted in its place would be stored in the clear, and dialled as a part of a host's name. Digits alone
+ * are the number of the account or of the key.
+ */
 export function isWorkspaceId(text: string): boolean {
-  return isProviderIdentifier(text) && !text.startsWith('sk-');
+  return isProviderIdentifier(text) && !/^(?:sk-|\d+$)/.test(text);
 }

@@ -34,12 +34,15 @@ export const LIVE_FAULTS = {
   keyRefused: fault(
     'nothing',
     always(
-      '自备接口的密钥被翻译服务拒绝（填错、过期或未开通），现在没有翻译。请结束翻译后在“设置”里改用平台服务，或联系客服更换密钥。',
+      '自备接口的密钥被翻译服务拒绝（填错、过期、未开通，或千问的业务空间 ID 不对），现在没有翻译。请结束后在“设置”里改用平台服务，或联系客服。',
     ),
   ),
   quotaSpentFromStart: fault(
     'nothing',
-    always(`自备${UNPAID}，现在没有翻译。请结束后给接口充值，千问还要${PAY_PER_USE}，或改用平台服务。`),
+    // An account that has translated before is verified.
+    always(
+      `自备接口欠费、额度用完、没有实名认证，或用得太频繁（如几台电脑同时用）。请结束后充值或认证，千问还要${PAY_PER_USE}，或改用平台服务。`,
+    ),
   ),
   /** It goes on being asked, and a stop would throw away what is still to be translated. */
   quotaSpent: fault('nothing', {
@@ -161,7 +164,9 @@ export const LIVE_NOTICES = {
   outputBack: moment(always('声音输出设备已重新连接，请在直播软件里确认观众能听到译音。')),
   /** Such as by headphones, which a message may have asked for. The streaming software perhaps still records the old device. */
   outputFollowed: moment(
-    always('电脑换了播放设备，译音也跟着换了。请在直播软件里确认观众听得到；听不到，就在那里改选新设备。'),
+    always(
+      '电脑换了播放设备，译音也跟着换了。请在直播软件里确认观众听得到；听不到，就在那里改选新设备（微信通话等声音，观众也会听到）。',
+    ),
   ),
   /** Software that records the computer's sound follows the system, away from the voice. */
   outputStayed: moment(

@@ -4,9 +4,9 @@
 export const SESSION_REFUSALS = {
   /** These two are said when the voice can't speak the opening. It is a service of its own, which new accounts often lack. */
   keyRefusedAtStart:
-    '自备接口的密钥被翻译服务拒绝（填错、过期或没有开通语音合成），翻译没有开始。请到服务商的网站核对密钥和开通情况，或在“设置”里改用平台服务。',
+    '自备接口的密钥被翻译服务拒绝（填错、过期或没有开通语音合成），翻译没有开始。请到服务商的网站核对（豆包不能用火山方舟的密钥），或改用平台服务。',
   quotaSpentAtStart:
-    '译音接口欠费、额度用完，或用得太频繁（如几台电脑同时用），翻译没有开始。请先给接口充值，或在“设置”里改用平台服务，或联系客服更换密钥。',
+    '译音接口欠费、额度用完、没有实名认证，或用得太频繁（如几台电脑同时用），翻译没有开始。请先充值或认证，或在“设置”里改用平台服务，或联系客服。',
   voiceNotConnectedAtStart: '连不上译音服务，翻译没有开始。请检查网络、VPN 和电脑时间后重新开始；仍失败时请联系客服。',
   openingNotSpoken: '开场语音提示未能生成，请重试。',
   microphoneMissing: '没找到实体麦克风，请插好麦克风后重新检测。',

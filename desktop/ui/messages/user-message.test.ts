@@ -74,11 +74,6 @@ const cases: [string, unknown, string][] = [
     '自备接口还没有填好。请在“设置”里改用平台服务，或联系客服填写密钥。',
   ],
   [
-    'the test of a refused key',
-    '鉴权失败',
-    '密钥被翻译服务拒绝（填错、过期或未开通）。请重新复制密钥，再测试一次。仍被拒绝时，千问请核对“业务空间 ID”，豆包请到它的网站开通同声传译和语音合成。',
-  ],
-  [
     "the test of a key that Qwen refuses in its old form, which doesn't tell why",
     '千问接口返回厂商错误',
     '翻译服务没有接受这次测试。请核对密钥，千问还有“业务空间 ID”，并到服务商的网站看看是否欠费或未开通；都没问题时，请过几分钟再测试。',

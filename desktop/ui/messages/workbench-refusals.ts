@@ -1,15 +1,14 @@
 // Refusals of the terms, the settings, the keys and the chat that a retry cannot mend, so the generic text would mislead.
+import type { ProviderId } from '../../src/shared/providers/provider-types.ts';
 
 const CHAT_NOT_READY = '公屏暂不可用，语音同传不受影响。请在公屏设置里点“开播前检查公屏”查看原因。';
 const CHAT_CHECK_FAILED = '公屏检查未通过，原因见“连接公屏”里的检查结果。';
 const TERMS_FULL = '专用词数量已达上限，请先删除不再使用的。';
 const CANDIDATES_FULL = '待确认的专用词已达上限，请先处理已有的。';
 const KEY_MISSING = '还没有保存这个接口的密钥。请填写密钥，再测试一次。';
-const KEY_REFUSED =
-  '密钥被翻译服务拒绝（填错、过期或未开通）。请重新复制密钥，再测试一次。仍被拒绝时，千问请核对“业务空间 ID”，豆包请到它的网站开通同声传译和语音合成。';
-const KEY_WITHOUT_VOICE = '密钥被译音服务拒绝。请先在服务商的网站为它开通语音合成，再测试一次。';
+const KEY_WITHOUT_VOICE = '密钥被译音服务拒绝。请到豆包语音控制台的“开通管理”，为密钥所属的项目开通语音合成。';
 const KEY_SPENT =
-  '接口欠费、额度用完或用得太频繁。请给接口充值，千问还要在控制台关掉“免费额度用完即停”；都没问题时，请过几分钟再测试。';
+  '接口欠费、额度用完、没有实名认证，或用得太频繁。请充值或完成认证，千问还要在控制台关掉“免费额度用完即停”；都没问题时，请过几分钟再测试。';
 const TEST_REFUSED =
   '翻译服务没有接受这次测试。请核对密钥，千问还有“业务空间 ID”，并到服务商的网站看看是否欠费或未开通；都没问题时，请过几分钟再测试。';
 /** The id is a part of Qwen's address. */
@@ -20,10 +19,18 @@ const NOT_A_RULE_PACKAGE = '这不是市场规则包。“导出规则”得到�
 /** No setting is saved and no sale starts until the chat is agreed to or switched off. */
 export const CHAT_NOT_AGREED = '公屏尚未获得单独同意。不用公屏翻译时，请在“设置”的“公屏翻译”里把它关掉。';
 
-export const WRONG_WORKSPACE_ID =
-  '“业务空间 ID”填得不对。请从千问的控制台复制业务空间的编号；API Key 要填在它自己的那一栏。';
+/** The host has one word for all these mistakes. */
+export const KEY_REFUSED: Readonly<Record<ProviderId, string>> = {
+  qwen: '密钥被翻译服务拒绝。可能是密钥不完整，或用了不能用的密钥（千问AI平台的，或 sk-sp- 开头的）：请到阿里云百炼新建一个，马上复制。也可能是“业务空间 ID”不对：请到百炼的“业务空间管理”核对。',
+  volcengine:
+    '密钥被翻译服务拒绝。可能是密钥不完整，或用了火山方舟的密钥：请到豆包语音的控制台重新复制。也可能是密钥所属的项目没有开通服务：请到那里的“开通管理”，开通同声传译和语音合成。',
+};
 
-export const WORKSPACE_ID_MISSING = '还没有填写“业务空间 ID”。请从千问的控制台复制业务空间的编号，填好后再测试一次。';
+export const WRONG_WORKSPACE_ID =
+  '“业务空间 ID”填得不对。它以 llm- 或 ws- 开头，不是密钥，也不是一串数字。请到阿里云百炼的“业务空间管理”里复制。';
+
+export const WORKSPACE_ID_MISSING =
+  '还没有填写“业务空间 ID”。它以 llm- 或 ws- 开头，请到阿里云百炼的“业务空间管理”里复制。千问AI平台的密钥没有它，不能用，请到阿里云百炼另建一个。';
 
 export const CONNECTION_WITHOUT_KEY = '“翻译服务”里新填的接口还没有密钥。请在那里填好密钥再保存，或点“取消”放弃修改。';
 
@@ -40,7 +47,7 @@ export const WORKBENCH_REFUSALS = [
   TERMS_FULL,
   CANDIDATES_FULL,
   KEY_MISSING,
-  KEY_REFUSED,
+  ...Object.values(KEY_REFUSED),
   KEY_WITHOUT_VOICE,
   KEY_SPENT,
   TEST_REFUSED,
@@ -80,7 +87,6 @@ export const WORKBENCH_REFUSAL_RULES = [
   [/^记忆库已达到 \d+ 条上限/, TERMS_FULL],
   [/^待确认记忆已达到 \d+ 条上限/, CANDIDATES_FULL],
   [/^等待加密保存接口密钥/, KEY_MISSING],
-  [/^(?:鉴权失败|服务开通或资源权限失败)/, KEY_REFUSED],
   [/^火山发声接口拒绝访问/, KEY_WITHOUT_VOICE],
   [/^配额或限流失败/, KEY_SPENT],
   [/^(?:千问接口返回厂商错误|(?:千问)?接口协议响应异常|接口检查失败)/, TEST_REFUSED],

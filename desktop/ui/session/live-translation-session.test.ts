@@ -6,9 +6,15 @@ import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from './testing/
 
 const rowsOf = (...sentences: number[]) => sentences.map((n) => [sourceOf(n), translationOf(n)]);
 
-for (const [road, settings] of Object.entries(ROADS))
+for (const [road, settings, qwenHost] of [
+  ...Object.entries(ROADS).map(([road, settings]) => [road, settings, 'workspace'] as const),
+  ["Qwen's old host with its own voice", QWEN, 'old'],
+  ["Qwen's old host with subtitles", ROADS['Qwen with subtitles'], 'old'],
+] as const)
   test(`${road}: each sentence is shown and saved with its source, and a stop finishes the last`, async () => {
-    const rig = await new SessionRig(settings).start();
+    const rig = new SessionRig(settings);
+    rig.provider.qwenHost = qwenHost;
+    await rig.start();
     assert.equal(rig.shown.microphone, '可以开始讲话');
     // The viewers already see the overlay, and must not see the frame by which the seller places an unused one.
     assert.partialDeepStrictEqual(rig.overlays, [{ active: false, sessionActive: true }]);
@@ -41,14 +47,17 @@ test('the original sound goes into the live mix, and no socket is opened', async
   assert.equal(rig.provider.translationSockets.length, 0);
 });
 
-test('a platform session that returns only text speaks through its separate voice', async () => {
-  const rig = await platformTextRig().start();
-  await rig.say(2);
-  await assert.rejects(rig.session.applySessionCorrection({ a: 'b' }), /不支持双连接纠错/);
-  await rig.stop();
-  assert.deepEqual(rig.spoken, [1, 2]);
-  assert.deepEqual([...rig.rows.values()], rowsOf(1, 2));
-});
+for (const qwenHost of ['workspace', 'old'] as const)
+  test(`a platform session on Qwen's ${qwenHost} host that returns only text speaks through its separate voice`, async () => {
+    const rig = platformTextRig();
+    rig.provider.qwenHost = qwenHost;
+    await rig.start();
+    await rig.say(2);
+    await assert.rejects(rig.session.applySessionCorrection({ a: 'b' }), /不支持双连接纠错/);
+    await rig.stop();
+    assert.deepEqual(rig.spoken, [1, 2]);
+    assert.deepEqual([...rig.rows.values()], rowsOf(1, 2));
+  });
 
 test('however many translations Qwen has cancelled, a separate voice begins before the next one is complete', async () => {
   const rig = await platformTextRig().start();

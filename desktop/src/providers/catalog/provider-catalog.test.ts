@@ -138,6 +138,11 @@ const built = [
     { workspaceId: 'w1.ap-southeast-1.maas.aliyuncs.com', region: 'singapore' },
     `wss://w1.ap-southeast-1.maas.aliyuncs.com/api-ws/v1/realtime?${QWEN_MODEL}`,
   ],
+  [
+    buildQwenRealtimeUrl,
+    { workspaceId: 'https://llm-1.cn-beijing.maas.aliyuncs.com/compatible-mode/v1' },
+    `wss://llm-1.cn-beijing.maas.aliyuncs.com/api-ws/v1/realtime?${QWEN_MODEL}`,
+  ],
   [buildQwenRealtimeUrl, { realtimeWsUrl: CUSTOM, advancedRealtimeWsConfirmed: true }, `${CUSTOM}?${QWEN_MODEL}`],
   [
     buildQwenTtsUrl,

@@ -7,9 +7,10 @@ export function qwenHeaders({ apiKey }: Credentials, { workspaceId }: Partial<Qw
   return { Authorization: `Bearer ${apiKey}`, ...(workspaceId && { 'X-DashScope-WorkSpace': workspaceId }) };
 }
 
-/** Speech translation receives all credentials, unlike Seed TTS. */
+/** Speech translation gets all credentials, unlike Seed TTS. Without an API key, it wants the app id as the app key. */
 export function volcengineHeaders(credentials: Credentials, resourceId: string): Record<string, string> {
-  const { apiKey, appId, appKey, accessKey } = credentials;
+  const { apiKey, appId, accessKey } = credentials;
+  const appKey = credentials.appKey || (apiKey ? undefined : appId);
   return {
     'X-Api-Resource-Id': resourceId,
     'X-Api-Connect-Id': randomUUID(),

@@ -75,8 +75,10 @@ function failureOf(reply: Exclude<JsonExchange, { failure: null }>): Error {
   return exchangeError(reply.failure, failureTexts(reply.status)[reply.failure]);
 }
 
+/** A translation that was cut off counts as none. */
 function contentOf(choices: unknown): unknown {
-  return Array.isArray(choices) ? asRecord(asRecord(choices[0]).message).content : undefined;
+  const { finish_reason, message } = asRecord(Array.isArray(choices) ? choices[0] : undefined);
+  return finish_reason === 'length' ? undefined : asRecord(message).content;
 }
 
 export function createQwenPublicChatTranslator(options: TranslatorOptions): PublicChatTranslator {

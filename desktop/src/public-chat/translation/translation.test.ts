@@ -88,7 +88,9 @@ test('in a Japanese sale, Han characters without kana are Chinese or Japanese by
 test("a model's control text is no translation", () => {
   const cases = {
     'Assistant : hi': 'provider-role-prefix',
-    'hi<|im_end|>': 'provider-control-token',
+    'hi<|im_start|>assistant': 'provider-control-token',
+    'hi<|endofcontent|> there': 'provider-control-token',
+    '<|endofcontent|>': 'empty-output',
     '```json\n{"role": "x"}': 'provider-tool-envelope',
     '译文：你好': 'provider-wrapper',
     'a\u001bb': 'control-character',
@@ -97,6 +99,13 @@ test("a model's control text is no translation", () => {
   };
   for (const [output, code] of Object.entries(cases))
     assert.equal(assessPublicChatTranslationOutput(output).code, code);
+});
+
+test('the marks with which a model ends its translation are left out', () => {
+  const long = 'x'.repeat(990);
+  for (const text of ['hi', 'a <b> |c|', long])
+    for (const marks of ['<|endofcontent|>', ' <|im_end|>\n<|endofcontent|> \n'])
+      assert.equal(assessPublicChatTranslationOutput(text + marks).text, text);
 });
 
 test('the key goes only to the official host of its region and workspace', () => {
@@ -156,6 +165,7 @@ test('each fault of the model has its own text, and nothing is asked twice', asy
     ['cut-off-body', /没有返回有效结果/],
     ['oversized-body', /没有返回有效结果/],
     ['no-choices', /疑似控制指令/],
+    ['length-limit', /疑似控制指令/],
     [{ content: 'Translation: 你好' }, /疑似控制指令/],
   ] as const;
   for (const [fault, text] of cases) {

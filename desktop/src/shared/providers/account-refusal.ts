@@ -15,7 +15,7 @@ const REASONS = [
   ],
   [
     'authentication',
-    /auth|forbidden|credential|api.?key|\b40[13]\b|鉴权|密钥|access.?denied|purchased|not granted|grant not found|\b(?:model|workspace)\b.*(?:denied|not exist|not (?:be )?found)|(?:model|workspace).?not.?(?:found|supported)|\b450000[13]0\b/i,
+    /auth|forbidden|credential|api.?key|\b40[13]\b|鉴权|密钥|access.?denied|purchased|not granted|grant not found|\b(?:model|workspace)\b.*(?:denied|not exist|not (?:be )?found)|(?:model|workspace).?not.?(?:found|supported)|illegal.?endpoint|endpoint is invalid|\b450000[13]0\b/i,
   ],
 ] as const;
 

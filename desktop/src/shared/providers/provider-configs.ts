@@ -42,9 +42,10 @@ function safeIdentifier(value: unknown, fallback: string): string {
   return isProviderIdentifier(text) ? text : fallback;
 }
 
-/** The provider's documents show the id at the head of an address, of which sellers copy more than the id. */
-function workspaceIdOf(value: unknown): string {
-  const [id = ''] = plainString(value, 128).split(/\.(?:cn-beijing|ap-southeast-1)\b/);
+/** The provider shows the id at the head of an address, the "API Host", of which sellers copy more than the id. */
+export function workspaceIdOf(value: unknown): string {
+  const text = plainString(value, 128);
+  const id = /^(?:https?:\/\/)?([^/]*?)\.(?:cn-beijing|ap-southeast-1)\b/.exec(text)?.[1] ?? text;
   return isWorkspaceId(id) ? id : '';
 }
 

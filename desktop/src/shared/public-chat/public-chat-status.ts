@@ -43,7 +43,7 @@ export interface ChatProblem {
 }
 
 /** A new key would not help. After a top-up, the next comment is translated again. */
-export const CHAT_UNPAID = '千问接口欠费或额度用完。请给接口充值，并在千问的控制台关掉“免费额度用完即停”';
+export const CHAT_UNPAID = '千问接口欠费、额度用完或没有实名认证。请充值或认证，并在千问的控制台关掉“免费额度用完即停”';
 
 /** The counters and times of a finished run stay until the next start. A time is ISO text, or empty. */
 export interface PublicChatStatus extends Readonly<Record<PublicChatCounter, number>> {

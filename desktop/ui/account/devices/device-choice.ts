@@ -2,6 +2,7 @@
 import { asRecord } from '../../../src/shared/values.ts';
 import { readLocalJson, writeLocalText } from '../../dom/local-storage.ts';
 import type { SelectOption } from '../../dom/update.ts';
+import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
 import { isHeadphonesLabel, isSpeakersLabel } from '../../session/devices/output-names.ts';
 
@@ -105,10 +106,19 @@ export function chooseLocalPlayback(outputs: readonly SelectOption[], savedId: s
 }
 
 /** A cable calls its two ends alike: what is played on "CABLE Input" is heard on "CABLE Output". */
+const otherEndOf = (label: string) => label.replace(/input/i, 'Output');
+
+/** What to know before this output is captured, because the application itself can't be. */
+export function captureNote(label: string, isVirtual: boolean): string {
+  if (!isVirtual) return SHELL_TEXT.routeWholeComputer;
+  const otherEnd = otherEndOf(label);
+  return otherEnd === label ? '' : SHELL_TEXT.routeOtherEnd(otherEnd);
+}
+
 export function cableInputOf(devices: readonly ListedDevice[], outputId: string): string | null {
   const output = devices.find(({ kind, deviceId }) => kind === 'audiooutput' && deviceId === outputId);
   if (!output || !isVirtualDeviceLabel(output.label)) return null;
-  const label = output.label.toLowerCase().replace('input', 'output');
+  const label = otherEndOf(output.label).toLowerCase();
   const inputs = devices.filter(({ kind, deviceId }) => kind === 'audioinput' && namesOneDevice(deviceId));
   return inputs.find((input) => input.label.toLowerCase() === label)?.deviceId ?? null;
 }

@@ -51,11 +51,12 @@ export function createWizardDialog() {
     note(SHELL_TEXT.virtualAudioCredit),
     actions(buttons.install),
   );
+  const captureAdvice = note('');
   const steps = shellElement(
     'ol',
     'routing-steps',
     step('选择译音从哪里播放', outputs, actions(buttons.useComputer, buttons.redetect), cable),
-    step('在直播软件里采集', note(SHELL_TEXT.routeMicDetail), actions(buttons.tone, buttons.overlay)),
+    step('在直播软件里采集', note(SHELL_TEXT.routeMicDetail), captureAdvice, actions(buttons.tone, buttons.overlay)),
   );
   const heading = setAttributes(shellTextElement('h2', '把译音接入直播软件'), { id: 'audio-routing-title' });
   const closeButton = shellIconButton('关闭', 'close', () => dialog.close());
@@ -74,5 +75,5 @@ export function createWizardDialog() {
     createRow: createOutputRow,
     placeholder: note('没有找到声音输出设备。'),
   });
-  return { dialog, outputs, list, buttons, heard, status };
+  return { dialog, outputs, list, captureAdvice, buttons, heard, status };
 }

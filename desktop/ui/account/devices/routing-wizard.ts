@@ -4,9 +4,11 @@ import { rememberFocus } from '../../dom/dialog.ts';
 import { LatestLifetime } from '../../dom/lifetime.ts';
 import { on, type Listener } from '../../dom/listeners.ts';
 import { readLocalText, writeLocalText } from '../../dom/local-storage.ts';
+import { setText } from '../../dom/update.ts';
 import { errorText } from '../../messages/user-message.ts';
 import { writeMessage, type MessageTone } from '../../state/message-line.ts';
 import type { AudioRoutingWizard } from '../settings-panel-types.ts';
+import { captureNote } from './device-choice.ts';
 import type { ToneOutcome } from './loopback-tone.ts';
 import { createWizardDialog, type RoutingDevice } from './routing-wizard-dialog.ts';
 
@@ -40,7 +42,7 @@ export function createAudioRoutingWizard(
   options: RoutingWizardOptions,
 ): AudioRoutingWizard & { readonly listeners: readonly Listener[] } {
   const { root } = options;
-  const { dialog, outputs, list, buttons, heard, status } = createWizardDialog();
+  const { dialog, outputs, list, captureAdvice, buttons, heard, status } = createWizardDialog();
   const stepButtons: Control[] = [buttons.useComputer, buttons.redetect, buttons.install, buttons.tone];
   const openings = new LatestLifetime();
   let opening = AbortSignal.abort();
@@ -59,6 +61,8 @@ export function createAudioRoutingWizard(
     if (shownRoute !== route()) heard.checked = false;
     shownRoute = route();
     if (devices) list.draw(devices.map((device) => ({ ...device, chosen: device.id === options.selectedOutput() })));
+    const chosen = devices?.find(({ id }) => id === options.selectedOutput());
+    setText(captureAdvice, chosen ? captureNote(chosen.label, chosen.virtual) : '');
     setDisabled(buttons.done, !heard.checked);
   }
 

@@ -1,6 +1,5 @@
 // The editor of an API connection. Its provider inputs exist once: while it is not in use, they belong to the settings.
-import { isWorkspaceId } from '../../../src/shared/identifiers.ts';
-import { DEFAULT_PROVIDER_CONFIGS } from '../../../src/shared/providers/provider-configs.ts';
+import { DEFAULT_PROVIDER_CONFIGS, workspaceIdOf } from '../../../src/shared/providers/provider-configs.ts';
 import {
   PROVIDERS,
   type ApiConnection,
@@ -108,7 +107,7 @@ export function createConnectionEditor(
     /** Refuses what a save would drop without a word. */
     checkTypedText(): void {
       const workspace = plainIdentifier(elements.qwenWorkspaceId.value);
-      if (workspace && !isWorkspaceId(workspace)) throw new Error(WRONG_WORKSPACE_ID);
+      if (workspace && !workspaceIdOf(workspace)) throw new Error(WRONG_WORKSPACE_ID);
       if (subject.kind === 'new' && inputs.holdEdits() && !inputs.holdSecrets())
         throw new Error(CONNECTION_WITHOUT_KEY);
     },

@@ -33,7 +33,7 @@ test('the inputs belong to the saved connection, and a settings event does not o
 test('without connections only a typed key is an unsaved edit, and only the save button stores it', async (t) => {
   const { page, rig, real, host, save } = await openSettings(t, (real) => useOwnKeys(real, { provider: 'qwen' }));
   assert.equal(await rig.evaluate(({ panels }) => panels.hasUnsavedConnectionEdits()), false);
-  await page.fill('#qwen-workspace-id', 'ｗs-1\u200b');
+  await page.fill('#qwen-workspace-id', 'https://ｗs-1\u200b.cn-beijing.maas.aliyuncs.com/');
   await page.fill('#qwen-api-key', 'stand-in-key');
   await save(false);
   assert.deepEqual(host.calls('saveApiConnection'), []);
@@ -51,9 +51,9 @@ test('without connections only a typed key is an unsaved edit, and only the save
   assert.equal(await page.textContent('#qwen-credential-status'), '已保存');
 });
 
-test('a key that was pasted as the workspace is not saved', async (t) => {
+test('a key or a number that was pasted as the workspace is not saved', async (t) => {
   const { page, host, save } = await openSettings(t, (real) => useOwnKeys(real, { provider: 'qwen' }));
-  for (const typed of ['sk-0123456789abcdef', '我的空间']) {
+  for (const typed of ['sk-0123456789abcdef', '1234567890123456', '我的空间']) {
     await page.fill('#qwen-workspace-id', typed);
     await assert.rejects(save(), /“业务空间 ID”填得不对/);
   }
@@ -130,21 +130,26 @@ test('a passed test counts for the start only when it tested the connection in u
 });
 
 test('a test that fails because of the key says so, where "try again" would fail again', async (t) => {
-  const { page, real } = await openSettings(t, (real) => useOwnKeys(real, { provider: 'volcengine' }));
-  async function failsWith(told: string): Promise<void> {
+  const { page, real, pressAndAnswer } = await openSettings(t, (real) => useOwnKeys(real, { provider: 'volcengine' }));
+  const told = (text: string) => page.locator('#runtime-message.error', { hasText: text }).waitFor();
+  async function failsWith(text: string): Promise<void> {
     await page.click('#probe-button');
-    await page.locator('#runtime-message.error', { hasText: told }).waitFor();
+    await told(text);
   }
   await failsWith('还没有保存这个接口的密钥');
   await page.fill('#volcengine-api-key', 'stand-in-key');
   real.standIns.volcengineAst.faults.push({ kind: 'refuse', status: 401 });
-  await failsWith('密钥被翻译服务拒绝');
+  await failsWith('用了火山方舟的密钥');
   real.standIns.seedTts.faults.push({ kind: 'refuse', status: 403 });
   await failsWith('密钥被译音服务拒绝');
 
   await page.selectOption('#service-setup-provider', 'qwen');
   await page.fill('#qwen-api-key', 'stand-in-key');
   await failsWith('还没有填写“业务空间 ID”');
+  await page.fill('#qwen-workspace-id', 'ws-wrong');
+  real.standIns.qwen.faults.push({ kind: 'refuse', status: 400, body: 'Workspace endpoint is invalid.' });
+  await pressAndAnswer('probe-button', '确定');
+  await told('“业务空间 ID”不对');
 });
 
 test('a test replaces a saved key only after a yes', async (t) => {

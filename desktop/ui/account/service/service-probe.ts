@@ -1,11 +1,11 @@
 // The optional connection test. It saves the form first, so that it tests what a session would use.
 import type { Settings } from '../../../src/shared/host/settings.ts';
-import type { ApiConnectionView } from '../../../src/shared/providers/provider-types.ts';
+import type { ApiConnectionView, ProviderId } from '../../../src/shared/providers/provider-types.ts';
 import { on } from '../../dom/listeners.ts';
 import { setText } from '../../dom/update.ts';
 import { providerDisplayName } from '../../messages/provider-name.ts';
 import { readStringField } from '../../messages/user-message.ts';
-import { WORKSPACE_ID_MISSING } from '../../messages/workbench-refusals.ts';
+import { KEY_REFUSED, WORKSPACE_ID_MISSING } from '../../messages/workbench-refusals.ts';
 import type { SettingsPanelPorts, SettingsPanels } from '../settings-panel-types.ts';
 import type { ConnectionEditor } from './connection-editor.ts';
 import type { Connections } from './connections.ts';
@@ -15,12 +15,18 @@ import { connectionsInUse } from './service-rules.ts';
 type Ports = Pick<SettingsPanelPorts, 'host' | 'elements' | 'state' | 'messages' | 'workbench'>;
 
 type Neighbours = Pick<SettingsPanels, 'saveSettingsFromForm' | 'resolvedApiConnections'> &
-  Pick<ConnectionEditor, 'editedConnection' | 'hasUnsavedConnectionEdits'> &
+  Pick<ConnectionEditor, 'editedConnection' | 'editorProtocolProvider' | 'hasUnsavedConnectionEdits'> &
   Pick<Connections, 'confirmForAccount'> &
   Pick<ServicePanel, 'whileSwitching'>;
 
 const REPLACES_SAVED =
   '测试会先用刚填的内容替换原来保存的密钥和设置，替换后不能恢复。原来的密钥已经失效时，可以放心继续。';
+
+/** The host names neither the provider, nor the field that the seller overlooks. */
+function explained(message: string, provider: ProviderId): string {
+  if (message.includes('需要填写业务空间 ID')) return WORKSPACE_ID_MISSING;
+  return /^(?:鉴权失败|服务开通或资源权限失败)/.test(message) ? KEY_REFUSED[provider] : message;
+}
 
 export function createServiceProbe({ host, elements, state, messages, workbench }: Ports, calls: Neighbours) {
   function connectionToProbe({ connectionMode }: Settings): ApiConnectionView | null {
@@ -73,11 +79,10 @@ export function createServiceProbe({ host, elements, state, messages, workbench 
     } catch (error) {
       if (!state.account.isPageContextCurrent(context)) return;
       workbench.invalidatePreflight();
-      workbench.setReadiness('error', readStringField(error, 'message'));
+      const reason = explained(readStringField(error, 'message'), calls.editorProtocolProvider());
+      workbench.setReadiness('error', reason);
       setText(elements.proxySummary, '测试未通过');
-      // The common text sends the seller to these settings, where this field is easily overlooked.
-      const lacksWorkspace = readStringField(error, 'message').includes('需要填写业务空间 ID');
-      messages.showFailure(lacksWorkspace ? new Error(WORKSPACE_ID_MISSING) : error);
+      messages.showFailure(new Error(reason));
     }
   }
 

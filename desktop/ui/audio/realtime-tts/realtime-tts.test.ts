@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { VOICE_AWAY_CODE } from '../../../src/shared/providers/realtime-events.ts';
 import { ManualClock } from '../../../src/shared/testing/manual-clock.ts';
 import { ScriptedSocket } from '../testing/scripted-socket.ts';
 import { audio, audioDone, created, done, handshake, serviceError, wholeResponse } from '../testing/tts-frames.ts';
@@ -150,6 +151,83 @@ test('a provider error ends the session for good', async () => {
   const message = 'TTS service returned an error';
   assert.deepEqual(news(), [`error: ${message}`, 'failed', `interrupted cue: ${message}`]);
   assert.deepEqual([sockets.length, socket().closedWith], [1, [1011, 'provider_error']]);
+});
+
+async function silentFor(silentMs: number) {
+  const call = await synthesizing();
+  call.socket().receive(...wholeResponse('r'));
+  call.clock.tick(silentMs);
+  call.news();
+  return call;
+}
+
+const errorWith = (error: object) => (socket: ScriptedSocket) => socket.receive({ type: 'error', error });
+const idleEnds: [string, (socket: ScriptedSocket) => void][] = [
+  ['an error', errorWith({ message: 'request timeout' })],
+  ['an error for a session that is over', errorWith({ code: 'session_expired', message: '' })],
+  ['an error for a line that is away', errorWith({ code: VOICE_AWAY_CODE, message: '' })],
+  ['a close', (socket) => socket.hangUp(1000, 'finished')],
+  [
+    'a broken line',
+    (socket) => {
+      socket.fail();
+      socket.hangUp();
+    },
+  ],
+];
+for (const [what, end] of idleEnds) {
+  test(`a silent connection that ends with ${what} is replaced, and nobody is told`, async () => {
+    const { session, socket, sockets, news } = await silentFor(5000);
+    end(socket());
+    socket().receive(...handshake);
+    assert.deepEqual([news(), sockets.length, session.getStatus()], [[], 2, 'ready']);
+  });
+
+  test(`a text that crosses ${what} of a silent connection is spoken once, by the next one`, async () => {
+    const { session, socket, sockets, news } = await silentFor(5000);
+    session.synthesize('late', 'Hello');
+    end(socket());
+    socket().receive(...handshake);
+    sockets[0]!.receive(...wholeResponse('old'));
+    socket().receive(...wholeResponse('new'));
+    assert.deepEqual(news(), ['synthesizing', 'first late 0', 'audio late', 'ready', 'done late']);
+    assert.partialDeepStrictEqual(sockets[1]!.sent, [{}, { text: 'Hello' }, { type: 'input_text_buffer.commit' }]);
+  });
+}
+
+test('what is no end of a silence is told', async () => {
+  const soon = await silentFor(4999);
+  soon.socket().hangUp(1000);
+  assert.deepEqual(soon.news(), ['reconnecting']);
+
+  const unpaid = await silentFor(5000);
+  unpaid.socket().receive({ type: 'error', error: { message: 'Arrearage' } });
+  assert.equal(unpaid.news().at(-1), 'failed');
+
+  const refused = await silentFor(5000);
+  refused.session.synthesize('late', 'Hello');
+  refused.socket().receive({ type: 'error', error: { message: 'This text cannot be spoken' } });
+  assert.equal(refused.session.refusedRequestId, 'late');
+
+  const heard = await silentFor(5000);
+  heard.session.synthesize('late', 'Hello');
+  heard.socket().receive(created('s'), audio('s'));
+  heard.socket().hangUp(1000);
+  assert.match(heard.news().join(), /interrupted late/);
+});
+
+test('a silent connection that cannot be replaced within three seconds is told as lost', async () => {
+  const { session, socket, clock, news } = await silentFor(5000);
+  session.synthesize('late', 'Hello');
+  socket().hangUp(1000);
+  clock.tick(3000);
+  const message = 'TTS connection timed out';
+  assert.deepEqual(news(), ['synthesizing', 'failed', `interrupted late: ${message}`, `error: ${message}`]);
+
+  const refused = await silentFor(5000);
+  refused.socket().hangUp(1000);
+  refused.socket().hangUp(1011);
+  assert.deepEqual(refused.news(), ['reconnecting']);
 });
 
 const failedConnects: [string, (call: ReturnType<typeof dial>) => void, unknown][] = [

@@ -10,6 +10,7 @@ import { afterResponseEvent, awaitingResponse, responseViolation, type ResponseP
 import type { TtsResponseEvent, TtsServerEvent } from './server-events.ts';
 import {
   defaultLimits,
+  SHORTEST_SILENCE_MS,
   type RealtimeTtsCallbacks,
   type RealtimeTtsOptions,
   type TtsConfigUpdate,
@@ -19,6 +20,8 @@ import {
 interface ActiveTtsRequest {
   readonly id: string;
   readonly submittedAtMs: number;
+  /** Its text, if nothing had been said for long before it: the service may have ended the connection meanwhile. */
+  readonly textAfterSilence: string | null;
   progress: ResponseProgress;
 }
 
@@ -38,6 +41,10 @@ export class RealtimeTtsSession {
   #reconnectAttempts = 0;
   #reconnectTimer: Timer | null = null;
   #serverResponseRegistered = false;
+  /** When the present connection was ready, or has last ended a response. */
+  #silentSinceMs = Infinity;
+  /** A new connection is made in place of a silent one. Nobody is told of it unless that fails. */
+  #isRenewal = false;
 
   constructor({ callbacks = {}, ...options }: RealtimeTtsOptions) {
     const { protocol = new QwenTtsRealtimeProtocol(), now = Date.now, timers = systemTimers } = options;
@@ -75,7 +82,11 @@ export class RealtimeTtsSession {
     if (this.#request) throw new Error(`TTS request ${this.#request.id} is still active`);
     connection.send(this.#options.protocol.appendText(text));
     connection.send(this.#options.protocol.commitText());
-    this.#awaitResponse(connection, requestId, submittedAtMs);
+    this.#awaitResponse(connection, {
+      id: requestId,
+      submittedAtMs,
+      textAfterSilence: this.#wasSilent ? text : null,
+    });
   }
 
   /** Registers the one response that a platform's server speaks without being sent a text. */
@@ -85,7 +96,7 @@ export class RealtimeTtsSession {
       throw new Error('Hosted opening response is not expected');
     }
     this.#serverResponseRegistered = true;
-    this.#awaitResponse(connection, requestId, submittedAtMs);
+    this.#awaitResponse(connection, { id: requestId, submittedAtMs, textAfterSilence: null });
   }
 
   /** A server accepts one configuration per connection, so a change needs a new connection. */
@@ -109,16 +120,20 @@ export class RealtimeTtsSession {
     this.#setStatus('closed');
   }
 
-  #open(status: 'connecting' | 'reconnecting'): void {
-    const { socketFactory, timers, protocol, connectTimeoutMs } = this.#options;
+  #open(status: 'connecting' | 'reconnecting', isRenewal = false): void {
+    const { socketFactory, timers, protocol, connectTimeoutMs, renewalTimeoutMs } = this.#options;
     this.#disconnect(ttsCloses.unwanted);
+    this.#isRenewal = isRenewal;
     this.#afterClose = 'reconnect';
     const connection: TtsConnection = new TtsConnection(socketFactory(this.#url), timers, {
       onMessage: (data) => this.#receive(connection, protocol.parseServerMessage(data)),
-      onError: () => this.#notify('onError', 'TTS connection failed'),
+      onError: () => {
+        // The close follows.
+        if (!this.#endsSilence) this.#notify('onError', 'TTS connection failed');
+      },
       onClose: (code, reason) => this.#closed(`connection_closed:${code}:${reason}`),
     });
-    connection.setDeadline('handshake', connectTimeoutMs, () => {
+    connection.setDeadline('handshake', isRenewal ? renewalTimeoutMs : connectTimeoutMs, () => {
       this.#giveUp('TTS connection timed out', ttsCloses.connectionTimeout);
     });
     this.#connection = connection;
@@ -129,12 +144,23 @@ export class RealtimeTtsSession {
     return this.#status === 'ready' && this.#connection?.isOpen ? this.#connection : null;
   }
 
-  #awaitResponse(connection: TtsConnection, id: string, submittedAtMs: number): void {
-    this.#request = { id, submittedAtMs, progress: awaitingResponse };
+  get #wasSilent(): boolean {
+    return this.#options.now() - this.#silentSinceMs >= SHORTEST_SILENCE_MS;
+  }
+
+  /** What ends now is a silent connection. A text may have come too late for it, and nothing of that was heard yet. */
+  get #endsSilence(): boolean {
+    if (this.#isRenewal || this.#afterClose !== 'reconnect') return false;
+    if (!this.#request) return this.#status === 'ready' && this.#wasSilent;
+    return this.#request.textAfterSilence !== null && this.#request.progress.audioDeltaCount === 0;
+  }
+
+  #awaitResponse(connection: TtsConnection, request: Omit<ActiveTtsRequest, 'progress'>): void {
+    this.#request = { ...request, progress: awaitingResponse };
     connection.setDeadline('synthesis', this.#options.synthesisTimeoutMs, () => {
       connection.close(ttsCloses.synthesisTimeout);
       this.#interrupt('synthesis_timeout');
-      this.#notify('onError', `TTS synthesis timed out for ${id}`);
+      this.#notify('onError', `TTS synthesis timed out for ${request.id}`);
     });
     this.#setStatus('synthesizing');
   }
@@ -152,10 +178,7 @@ export class RealtimeTtsSession {
       case 'session_finished':
         return this.#receiveFinish(connection);
       case 'error':
-        if (event.refusesText) this.#refusedRequestId = this.#request?.id;
-        this.#notify('onError', event.message);
-        this.#adoptDeferredConfig();
-        return this.#fail(event.message, ttsCloses.providerError);
+        return this.#receiveError(event);
       case 'response_protocol_error':
         return this.#failOnViolation(connection, event.message);
       default:
@@ -166,8 +189,26 @@ export class RealtimeTtsSession {
   #receiveReady(connection: TtsConnection): void {
     connection.clearDeadline('handshake');
     this.#connecting?.resolve();
+    this.#silentSinceMs = this.#options.now();
     this.#setStatus('ready');
+    if (this.#isRenewal) this.#repeatRequest();
+    this.#isRenewal = false;
     this.#notify('onReady');
+  }
+
+  #repeatRequest(): void {
+    const request = this.#request;
+    this.#request = null;
+    if (request?.textAfterSilence) this.synthesize(request.id, request.textAfterSilence, request.submittedAtMs);
+  }
+
+  #receiveError({ message, refuses }: Extract<TtsServerEvent, { type: 'error' }>): void {
+    const refusesText = refuses === 'text' && this.#request !== null;
+    if (refuses !== 'account' && !refusesText && this.#endsSilence) return this.#renew();
+    if (refusesText) this.#refusedRequestId = this.#request?.id;
+    this.#notify('onError', message);
+    this.#adoptDeferredConfig();
+    this.#fail(message, ttsCloses.providerError);
   }
 
   #receiveResponse(connection: TtsConnection, event: TtsResponseEvent): void {
@@ -193,6 +234,7 @@ export class RealtimeTtsSession {
       completedIds.add(event.responseId!);
       this.#reconnectAttempts = 0;
       this.#request = null;
+      this.#silentSinceMs = this.#options.now();
       if (this.#deferredConfig) this.#finishThen('restart');
       else this.#setStatus('ready');
       this.#notify('onResponseDone', requestId);
@@ -210,6 +252,7 @@ export class RealtimeTtsSession {
 
   /** The close that follows is an unexpected one, so the session reconnects. */
   #failOnViolation(connection: TtsConnection, detail: string): void {
+    if (!this.#request && this.#endsSilence) return this.#renew();
     const message = `TTS response protocol violation: ${detail}`;
     const wasOpen = connection.isOpen;
     connection.close(ttsCloses.violation);
@@ -230,6 +273,7 @@ export class RealtimeTtsSession {
   }
 
   #closed(reason: string): void {
+    if (this.#endsSilence) return this.#renew();
     const connection = this.#connection;
     this.#interrupt(reason, true);
     if (this.#connection !== connection) return; // The owner aborted on hearing of the interruption.
@@ -241,6 +285,11 @@ export class RealtimeTtsSession {
     this.#reconnectAttempts++;
     this.#reconnectTimer = timers.setTimer(() => this.#open('reconnecting'), reconnectDelayMs);
     this.#setStatus('reconnecting');
+  }
+
+  /** The running request is repeated on the new connection. */
+  #renew(): void {
+    this.#open('connecting', true);
   }
 
   /** Handles a close that the owner asked for. */
@@ -282,6 +331,6 @@ export class RealtimeTtsSession {
   #setStatus(status: TtsStatus): void {
     if (status === this.#status) return;
     this.#status = status;
-    this.#notify('onStatus', status);
+    if (!this.#isRenewal || isOneOf(status, ['reconnecting', 'failed', 'closed'])) this.#notify('onStatus', status);
   }
 }

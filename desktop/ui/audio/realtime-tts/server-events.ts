@@ -27,15 +27,19 @@ export type TtsServerEvent =
       readonly type: 'error';
       readonly message: string;
       readonly recoverable: false;
-      /** Neither the line nor the account is to blame. */
-      readonly refusesText: boolean;
+      /** Null when it only ends the connection. */
+      readonly refuses: 'account' | 'text' | null;
     } & Partial<QwenLegacyErrorMetadata>)
   | { readonly type: 'response_protocol_error'; readonly message: string };
 
+/** The line was lost, or the connection has been silent for too long. */
+const BLAMES_CONNECTION = new RegExp(`${VOICE_AWAY_CODE}|request.?time.?out|session.?expired`, 'i');
+
 /** The provider's error text is never passed on: it can contain a key or the spoken text. */
-function serviceFailure(refusal: AccountRefusal | null, code?: unknown) {
+function serviceFailure(refusal: AccountRefusal | null, words: string) {
   const message = refusal ? `TTS service refused the account: ${refusal}` : 'TTS service returned an error';
-  return { type: 'error', message, recoverable: false, refusesText: !refusal && code !== VOICE_AWAY_CODE } as const;
+  const blamed = BLAMES_CONNECTION.test(words) ? null : 'text';
+  return { type: 'error', message, recoverable: false, refuses: refusal ? 'account' : blamed } as const;
 }
 
 export function parseServerMessage(data: unknown): TtsServerEvent {
@@ -53,7 +57,10 @@ function readEvent(data: unknown): TtsServerEvent {
   if (!isPlainRecord(value)) throw new Error('TTS returned a non-object JSON event');
   const frame = classifyQwenServerFrame(value);
   if (frame.kind === 'invalid') throw new Error('TTS returned an invalid event type');
-  if (frame.kind !== 'event') return { ...serviceFailure(legacyAccountRefusal(frame.metadata)), ...frame.metadata };
+  if (frame.kind !== 'event') {
+    const { metadata } = frame;
+    return { ...serviceFailure(legacyAccountRefusal(metadata), metadata.providerErrorCode), ...metadata };
+  }
   switch (frame.type) {
     case 'session.created':
       return { type: 'session_created' };
@@ -71,7 +78,7 @@ function readEvent(data: unknown): TtsServerEvent {
       return { type: 'response_done', ...responseFields(value) };
     case 'error': {
       const { message, code } = asRecord(value.error);
-      return serviceFailure(accountRefusalIn(textOf(message)), code);
+      return serviceFailure(accountRefusalIn(textOf(message)), `${textOf(code)} ${textOf(message)}`);
     }
     default:
       return { type: 'ignored' };

@@ -28,6 +28,9 @@ export interface RealtimeTtsCallbacks {
   onError?(message: string): void;
 }
 
+/** A sound service ends connections on which nothing is said, but not so soon. */
+export const SHORTEST_SILENCE_MS = 5000;
+
 export const defaultLimits = {
   /** Also the time that the server has to confirm a finish. */
   connectTimeoutMs: 12_000,
@@ -36,6 +39,8 @@ export const defaultLimits = {
   /** The count starts again after each completed response. */
   maxReconnectAttempts: 2,
   reconnectDelayMs: 250,
+  /** For a new connection in place of a silent one. Until then, nobody is told. */
+  renewalTimeoutMs: 3000,
 };
 
 export interface RealtimeTtsOptions extends Readonly<Partial<typeof defaultLimits>> {

@@ -56,6 +56,7 @@ const rejections = [
   ['Unexpected server response: 403 (quota)', 'quotaSpentFromStart'],
   ['You exceeded your current requests list.', 'quotaSpentFromStart'],
   ['Workspace access denied.', 'keyRefused'],
+  ['Workspace endpoint is invalid.', 'keyRefused', 'BadRequest.IllegalEndpoint'],
   ['The model `m` does not exist or you do not have access to it.', 'keyRefused'],
   ['requested resource not granted', 'keyRefused'],
   ["Voice 'Ethan' is not supported.", 'settingsRefused'],

@@ -21,7 +21,7 @@ export async function finishAndCloseReplacedSocket(
   });
   signal.addEventListener('abort', giveUp);
   try {
-    replaced.send({ type: 'session.finish' });
+    replaced.finish();
   } catch {
     giveUp();
   }

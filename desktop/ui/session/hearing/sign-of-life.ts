@@ -79,7 +79,7 @@ export class SignOfLife {
     const again = kept.buffer.unconfirmed.filter(({ passedOver, replay }) => passedOver && replay);
     const unheardMs = Math.min(durationOf(again), link.lifecycle.speech.unheardMs(ctx.now()));
     this.#askedAtMs = ctx.now() + Math.min(unheardMs, LONGEST_HEARING_MS);
-    link.socket?.send({ type: 'session.finish' });
+    link.socket?.finish();
   }
 
   /** Gives up a provider that has left the question unanswered. */

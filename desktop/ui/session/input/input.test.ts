@@ -96,6 +96,37 @@ for (const road of [QWEN, VOLCENGINE])
     assert.deepEqual(rig.spoken, [1, 2]);
   });
 
+test('while the microphone is away, Volcengine gets silence in real time, and Qwen only a little', async () => {
+  for (const [road, leastMs, mostMs] of [
+    [VOLCENGINE, 59_000, 61_000],
+    [QWEN, 6000, 9000],
+  ] as const) {
+    const rig = await new SessionRig(road).start();
+    const beforeMs = rig.provider.socket.heardMs;
+    rig.microphoneMissing = true;
+    rig.microphones[0]!.emit('ended');
+    await rig.wait(60_000);
+    const heardMs = rig.provider.socket.heardMs - beforeMs;
+    assert.ok(heardMs > leastMs && heardMs < mostMs, `${road.provider} got ${heardMs} ms`);
+    await rig.stop();
+  }
+});
+
+test('a loose plug that is back within a second does not split the sentence', async () => {
+  const rig = await new SessionRig(VOLCENGINE).start();
+  rig.provider.pauseMs = 800;
+  await rig.speak();
+  rig.microphoneMissing = true;
+  rig.microphones[0]!.emit('ended');
+  await rig.wait(900);
+  rig.microphoneMissing = false;
+  while (rig.captures.length < 2) await rig.clock.advance(10);
+  await rig.speak(600, { goesOn: true });
+  await rig.wait(2000);
+  await rig.stop();
+  assert.equal(rig.rows.size, 1);
+});
+
 test('where the provider ends each session that gets no sound, the seller still reads of the lost microphone', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.microphoneMissing = true;

@@ -20,8 +20,9 @@ const RETRY_DELAY_MS = 1000;
 const RECORDED_ATTEMPTS = [1, 2, 5];
 const ATTEMPT_LIMIT_MS = 10_000;
 const SILENT_CHUNK = new Int16Array((CHUNK_MS * MICROPHONE_SAMPLE_RATE) / 1000);
-/** So rarely, because a provider that is behind has to hear all of it before the next sentence. */
 const SILENCE_INTERVAL_MS = 1000;
+/** A loose plug is back by then, and more silence would split the sentence. */
+const LOOSE_PLUG_MS = 1500;
 /** A pause that is just long enough may be missed. */
 const PAUSE_MARGIN_MS = 500;
 
@@ -62,9 +63,10 @@ export class MicrophoneRecovery {
 
   /** The first attempt closes the microphone inside this call, unless the page is busy. */
   begin(): Promise<void> {
-    const { timers } = this.#parts.ctx;
+    const { now, timers } = this.#parts.ctx;
     return this.#flight.run(() => {
-      const silence = timers.setRepeatingTimer(() => this.#keepConnection(), SILENCE_INTERVAL_MS);
+      const lostAtMs = now();
+      const silence = timers.setRepeatingTimer(() => this.#keepConnection(now() - lostAtMs), SILENCE_INTERVAL_MS);
       return this.#reopen().finally(() => timers.clearTimer(silence));
     });
   }
@@ -112,9 +114,12 @@ export class MicrophoneRecovery {
    * A provider may end each session that gets no sound, and the seller would read that the service is away. In an outage, more
    * silence would only push out what was said. While the rest of the microphone's sound is heard, it would cut into a word.
    */
-  #keepConnection(): void {
-    const { input, upload } = this.#parts;
-    if (!input.isOpen && upload.allSent) this.#sendSilence(CHUNK_MS);
+  #keepConnection(lostMs: number): void {
+    const { ctx, input, upload } = this.#parts;
+    if (input.isOpen || !upload.allSent) return;
+    // Volcengine wants the pace of real time. Qwen gets little, because one that is behind has to hear all of it first.
+    const isInRealTime = ctx.provider === 'volcengine' && lostMs > LOOSE_PLUG_MS;
+    this.#sendSilence(isInRealTime ? SILENCE_INTERVAL_MS : CHUNK_MS);
   }
 
   #sendSilence(durationMs: number): void {

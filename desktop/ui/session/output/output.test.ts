@@ -332,6 +332,23 @@ test('a separate voice that ends each connection at once is not asked every seco
   assert.deepEqual(rig.spoken, [1]);
 });
 
+test('of a service that ends its silent voice each minute, the seller reads nothing in a break, and misses no sentence', async () => {
+  const rig = await platformTextRig().start();
+  await rig.say();
+  rig.messages.length = 0;
+  for (let minutes = 0; minutes < 10; minutes++) {
+    await rig.wait(60_000);
+    const voice = rig.provider.voiceSockets.at(-1)!;
+    voice.receive({ type: 'error', error: { message: 'request timeout' } });
+    voice.hangUp(1007);
+    assert.equal(rig.shown.runtime, '真实同传中');
+  }
+  await rig.say();
+  assert.deepEqual(rig.messages, []);
+  await rig.stop();
+  assert.deepEqual(rig.heardWhole, [1, 2]);
+});
+
 test('a separate voice that refuses two sentences is soon asked for the third', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   rig.provider.voiceRefusal = 'This text cannot be spoken';

@@ -48,6 +48,7 @@ export interface NormalizedProviderEvent extends ProviderErrorMetadata, Provider
   readonly providerUnitId?: string;
   /** Qwen's id of the answer whose text, voice or whole ends here. An ignored event says that all of it has come. */
   readonly answerId?: string;
+  /** It belongs to the translation that is named next. A final source text may say so as well. */
   readonly sourceProviderUnitId?: string;
   readonly translationProviderUnitId?: string;
   /** Text that the provider has confirmed, on one line and trimmed. */

@@ -12,6 +12,7 @@ import { partsWithoutMarks, withoutMarks } from './model-marks.ts';
 import { providerErrorMetadata } from './provider-error.ts';
 import type { EventContent, NormalizedProviderEvent, ProviderEventParser } from './provider-event.ts';
 import { normalizeProviderText, safeProviderId } from './provider-text.ts';
+import { QwenAnswers } from './qwen-answers.ts';
 
 const MAX_UNIT_CHARACTERS = 65_536;
 const MAX_UNIT_EVENTS = 8192;
@@ -56,6 +57,7 @@ const wholeText = (frame: PlainRecord) => withoutMarks(providerEventText(frame))
 export class QwenRealtimeEventParser implements ProviderEventParser {
   readonly provider = 'qwen';
   readonly #deltaUnits = new Map<string, { text: string; readonly eventIds: Set<string> }>();
+  #answers = new QwenAnswers();
 
   parse(frame: unknown): NormalizedProviderEvent {
     const { provider } = this;
@@ -84,12 +86,14 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
 
   discardOpenUnits(): void {
     this.#deltaUnits.clear();
+    this.#answers = new QwenAnswers();
   }
 
   #contentOf(type: string, frame: PlainRecord): EventContent {
     const item = safeProviderId(frame.item_id);
     const answerId = safeProviderId(frame.response_id);
-    const providerUnitId = item ?? answerId;
+    const providerUnitId = item ?? this.#answers.unitOf(answerId) ?? answerId;
+    const voice = providerUnitId ? { providerUnitId, answerId } : this.#answers.newest;
     switch (type) {
       case 'session.updated':
         return { kind: 'session_ready' };
@@ -101,23 +105,30 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
       case 'input_audio_buffer.speech_stopped':
         return { kind: 'speech_stopped', providerUnitId: item };
       case 'conversation.item.created':
-        return linkOf(frame);
-      case 'response.done':
-        return endOfAnswer(frame);
+        return this.#link(frame);
+      case 'response.output_item.added':
+        this.#answers.begin(answerId, safeProviderId(asRecord(frame.item).id));
+        return IGNORED;
+      case 'response.done': {
+        const end = endOfAnswer(frame);
+        this.#answers.end(end.answerId);
+        return end;
+      }
       case 'response.audio.started':
-        return { kind: 'audio_started', providerUnitId };
+        return { kind: 'audio_started', providerUnitId: voice.providerUnitId };
       case 'response.audio.delta':
         if (typeof frame.delta !== 'string') return failure('千问返回了无效声音数据');
-        return frame.delta ? { kind: 'audio', providerUnitId, audioBase64: frame.delta } : IGNORED;
+        if (!frame.delta) return IGNORED;
+        return { kind: 'audio', providerUnitId: voice.providerUnitId, audioBase64: frame.delta };
       case 'response.audio.done':
-        return { kind: 'audio_done', providerUnitId, answerId };
+        return { kind: 'audio_done', ...voice };
       case 'conversation.item.input_audio_transcription.delta':
         return this.#addDelta('source', item, frame);
       case 'conversation.item.input_audio_transcription.text':
         return { kind: 'source_partial', providerUnitId: item, ...growingText(frame) };
       case 'conversation.item.input_audio_transcription.completed':
         this.#deltaUnits.delete(`source:${item}`);
-        return { kind: 'source_final', providerUnitId: item, stableText: wholeText(frame) };
+        return this.#sourceFinal(item, wholeText(frame));
       case 'response.text.delta':
       case 'response.audio_transcript.delta':
         return this.#addDelta('translation', providerUnitId, frame);
@@ -133,6 +144,20 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
       default:
         return IGNORED;
     }
+  }
+
+  #link(frame: PlainRecord): EventContent {
+    const link = linkOf(frame);
+    if (link !== IGNORED) this.#answers.noteLink();
+    return link;
+  }
+
+  #sourceFinal(providerUnitId: string | undefined, stableText: string): EventContent {
+    const final = { kind: 'source_final', providerUnitId, stableText } as const;
+    // A cough has no text, and gets no answer.
+    const translationProviderUnitId = stableText && providerUnitId && this.#answers.translationOf(providerUnitId);
+    if (!translationProviderUnitId) return final;
+    return { ...final, sourceProviderUnitId: providerUnitId, translationProviderUnitId };
   }
 
   #addDelta(side: 'source' | 'translation', providerUnitId: string | undefined, frame: PlainRecord): EventContent {

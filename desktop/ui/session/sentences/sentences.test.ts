@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { PlainRecord } from '../../../src/shared/values.ts';
 import { TRANSLATING } from '../../messages/caption-placeholders.ts';
-import { sourceOf, translationOf } from '../testing/numbered-sentences.ts';
+import { rowsOf, sentencesOf, sourceOf, translationOf } from '../testing/numbered-sentences.ts';
 import { answerFrames, qwenFrames, speechFrames } from '../testing/qwen-turn.ts';
 import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 
@@ -141,6 +142,20 @@ test('a Qwen translation does not stand below the next sentence while its own is
   await rig.stop();
 });
 
+for (const [road, createRig] of Object.entries({
+  "Qwen's own voice": () => new SessionRig(QWEN),
+  subtitles: () => new SessionRig(ROADS['Qwen with subtitles']),
+  'a separate voice': platformTextRig,
+}))
+  test(`with ${road}, a translation stands below its source also when that comes a second after it`, async () => {
+    const rig = createRig();
+    rig.provider.sourceLagMs = 1000;
+    await rig.start();
+    await rig.say(2);
+    assert.deepEqual([rig.shown.source, rig.shown.translation], rowsOf(2)[0]);
+    await rig.stop();
+  });
+
 test('after a long outage, Qwen may recognise all that was said before it translates the first of it', async () => {
   const rig = await new SessionRig(ROADS['Qwen with subtitles']).start();
   const sentences = Array.from({ length: 60 }, (_, index) => index + 1);
@@ -160,14 +175,59 @@ test('after a long outage, Qwen may recognise all that was said before it transl
 
 test('a Qwen row is made at its final, and gets its source when the link comes last', async () => {
   const rig = await new SessionRig(QWEN).start();
-  const frames = qwenFrames({ sentence: 4, start: 0, end: 1 }, true);
-  const link = frames.findLast(({ type }) => type === 'conversation.item.created');
-  rig.provider.socket.receive(...frames.filter((frame) => frame !== link));
+  const utterance = { sentence: 4, start: 0, end: 1 };
+  const frames = answerFrames(utterance, true);
+  const link = frames.find(({ type }) => type === 'conversation.item.created');
+  rig.provider.socket.receive(...speechFrames(utterance, true), ...frames.filter((frame) => frame !== link));
   assert.deepEqual([...rig.rows.values()], [['', translationOf(4)]]);
   rig.provider.socket.receive(link);
   assert.deepEqual([...rig.rows.values()], [[sourceOf(4), translationOf(4)]]);
   await rig.stop();
 });
+
+for (const [road, settings] of Object.entries({ voice: QWEN, subtitles: ROADS['Qwen with subtitles'] }))
+  test(`with ${road}, a Qwen that names no links costs no sentence its Chinese, also not after a reconnect`, async () => {
+    const rig = new SessionRig({ ...settings, subtitleDisplayMode: 'target-and-source' });
+    rig.provider.qwenHost = 'old';
+    await rig.start();
+    await rig.say(2);
+    await rig.speak(12_000);
+    await rig.wait(1500);
+    rig.provider.socket.hangUp();
+    await rig.say();
+    await rig.stop();
+    const all = [1, 2, 3, 4, 5, 6];
+    assert.deepEqual(sentencesOf(rig.rows.values()), rowsOf(...all));
+    const isShown = (sentence: number) => rig.overlays.some(({ source }) => source?.includes(sourceOf(sentence)));
+    assert.deepEqual(all.filter(isShown), all);
+  });
+
+test('without links, each of two answers that overlap gets its own Chinese', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const answers = [1, 2].map((sentence) =>
+    qwenFrames({ sentence, start: 2000 * sentence, end: 2000 * sentence + 600 }, true, { host: 'old' }),
+  );
+  const isWritten = ({ type }: PlainRecord) => /transcription|response\.done/.test(String(type));
+  for (const frames of answers) rig.provider.socket.receive(...frames.filter((frame) => !isWritten(frame)));
+  for (const frames of answers) rig.provider.socket.receive(...frames.filter(isWritten));
+  assert.deepEqual([...rig.rows.values()], rowsOf(1, 2));
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2]);
+});
+
+for (const voiceIds of ['response', 'nothing'] as const)
+  test(`a voice whose packets name ${voiceIds === 'nothing' ? voiceIds : 'only their response'} is heard once, also when the line drops`, async () => {
+    const rig = new SessionRig(QWEN);
+    rig.provider.voiceIds = voiceIds;
+    await rig.start();
+    await rig.say(3);
+    await rig.speak();
+    rig.provider.socket.hangUp();
+    await rig.say();
+    await rig.stop();
+    assert.deepEqual(rig.heardWhole, [1, 2, 3, 4, 5]);
+    assert.deepEqual(sentencesOf(rig.rows.values()), rowsOf(1, 2, 3, 4, 5));
+  });
 
 test('a Qwen translation without an id reaches the seller but not the audience', async () => {
   const rig = await new SessionRig(QWEN).start();

@@ -70,7 +70,7 @@ function tryToSendFinish({ hearing, link, recovery, upload }: DrainedParts, drai
   if (!link.usable || !upload.allSent) return;
   drain.markFinishSent(link.generation);
   try {
-    link.socket?.send({ type: 'session.finish' });
+    link.socket?.finish();
   } catch {
     recovery.sealAndRecover();
   }

@@ -135,6 +135,25 @@ test('a provider that hung shortly before the stop is given up after twelve seco
   assert.ok(Number(drain?.waitedMs) < 15_000, `the stop took ${Number(drain?.waitedMs)} ms`);
 });
 
+for (const [{ provider }, pauseMs] of [
+  [QWEN, 0],
+  [VOLCENGINE, 500],
+] as const)
+  test(`${provider} gets ${pauseMs} ms of silence ahead of each finish, which the upload does not count`, async () => {
+    const rig = await new SessionRig({ provider, outputMode: 'subtitles' }).start();
+    rig.provider.socket.spoilt = () => {};
+    await rig.speak();
+    await rig.wait(40_000);
+    await rig.speak();
+    await rig.stop();
+    const sockets = rig.provider.translationSockets;
+    const finishes = sockets.flatMap(({ sent }) => sent).filter(({ type }) => type === 'session.finish');
+    const heardMs = sockets.reduce((sum, socket) => sum + socket.heardMs, 0);
+    assert.equal(finishes.length, 2, 'a question for a sign of life, and the stop');
+    assert.deepEqual(rig.column('session.renderer_stopped', 'sentProviderAudioMs'), [heardMs - 2 * pauseMs]);
+    assert.equal(rig.rows.size, 2);
+  });
+
 test('a stop over music asks a second connection to finish, and no third', async () => {
   const rig = await new SessionRig(QWEN).start();
   rig.background = MUSIC;

@@ -2,12 +2,13 @@
 // cost the audience.
 import { seededRandom, type Random } from '../../../src/shared/testing/seeded-random.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
-import { MUSIC, numberIn, sourceOf, translationOf } from './numbered-sentences.ts';
+import { apart, MUSIC, numberIn, sentencesOf, sourceOf, translationOf } from './numbered-sentences.ts';
 import { beginIncident } from './provider-incidents.ts';
 import { VOICE_MS } from './qwen-turn.ts';
 import { platformTextRig, ROADS, SessionRig } from './session-rig.ts';
 
 const INCIDENT_MS = 50_000;
+const OWN_VOICE = 'Qwen with its own voice' satisfies keyof typeof ROADS;
 
 const roads: readonly (readonly [string, () => SessionRig])[] = [
   ...Object.entries(ROADS).map(([road, settings]) => [road, () => new SessionRig(settings)] as const),
@@ -28,10 +29,12 @@ class DropEvening {
 
   constructor(seed: number) {
     this.random = seededRandom(seed);
-    this.rig = roads[seed % roads.length]![1]();
+    const [road, createRig] = roads[seed % roads.length]!;
+    this.rig = createRig();
     const { provider } = this.rig;
-    // An answer that is still open when the line drops is translated again from its beginning.
-    provider.joinsSentences = false;
+    provider.qwenHost = seed % 3 === 0 ? 'old' : 'workspace';
+    // When the line drops, all that Qwen's own voice has said of an open answer is heard again.
+    provider.joinsSentences = road !== OWN_VOICE;
     provider.lagMs = this.random(8) * 150;
     provider.frameGapMs = 1 + this.random(120);
     provider.endErrorMs = 100 * (this.random(4) - 1);
@@ -125,7 +128,7 @@ class DropEvening {
   async #pause(): Promise<void> {
     const { rig } = this;
     await rig.until(rig.session.pause());
-    const saved = [...rig.rows.values()].map(([, translation]) => numberIn(translation));
+    const saved = sentencesOf(rig.rows.values()).map(([, translation]) => numberIn(translation));
     for (const sentence of this.owed) if (!saved.includes(sentence)) this.owed.delete(sentence);
     this.owedToAudience.clear();
     await rig.wait(100 * this.random(20));
@@ -147,15 +150,18 @@ class DropEvening {
     const expect = (what: string, sentence: number, times: number, expected = 1) =>
       times !== expected && findings.push(`sentence ${sentence} ${what} ${times} times`);
     const translations = [...rig.transcript.values()].filter(({ kind }) => kind === 'translation');
-    const sourceTexts = [...rig.transcript.values()].flatMap(({ kind, text }) => (kind === 'source' ? text : []));
-    const rows = [...rig.rows.values()];
+    const saved = translations.flatMap(({ final, text }) => (final ? apart(text) : []));
+    const sourceTexts = [...rig.transcript.values()].flatMap(({ kind, text }) =>
+      kind === 'source' ? apart(text) : [],
+    );
+    const rows = sentencesOf(rig.rows.values());
     const speaks = rig.plan.settings.outputMode === 'voice';
     const heard = rig.heardWhole;
     for (const sentence of owed) {
       const text = translationOf(sentence);
       const sources = [sourceOf(sentence), ...(rig.provider.sourceLagMs > 0 ? [''] : [])];
       expect('is listed', sentence, rows.filter((row) => sources.includes(row[0]) && row[1] === text).length);
-      expect('is saved', sentence, translations.filter((entry) => entry.final && entry.text === text).length);
+      expect('is saved', sentence, saved.filter((sentence) => sentence === text).length);
       const savedSources = sourceTexts.filter((saved) => saved === sourceOf(sentence)).length;
       if (savedSources > 0 || rows.some(([source]) => source === sourceOf(sentence)))
         expect('is saved in Chinese', sentence, savedSources);

@@ -14,12 +14,17 @@ export const sourceOf = (sentence: number) => `第${sentence}件商品今天特�
 export const translationOf = (sentence: number) => `Item ${sentence} is on sale.`;
 /** The rows of the live history. */
 export const rowsOf = (...sentences: number[]) => sentences.map((n) => [sourceOf(n), translationOf(n)]);
-/** What was said without a pause shares a row. Here each sentence stands apart. */
-export const sentencesOf = (rows: Iterable<readonly [source: string, translation: string]>) =>
-  [...rows].flatMap(([source, translation]) => {
-    const sources = source.split(/(?<=。)/);
-    return translation.split(/(?<=\.) /).map((text, index) => [sources[index] ?? '', text]);
+type Row = readonly [source: string, translation: string];
+
+/** What is said without a pause shares one text. */
+export const apart = (text: string) => text.split(/(?<=。)|(?<=\.) /);
+/** The rows as if each sentence had its own. */
+export function sentencesOf(rows: Iterable<Row>): Row[] {
+  return [...rows].flatMap(([source, translation]) => {
+    const sources = apart(source);
+    return apart(translation).map((text, index): Row => [sources[index] ?? '', text]);
   });
+}
 export const numberIn = (text: string) => Number(/\d+/.exec(text)?.[0]);
 
 /** Every sample of a sentence's translated voice has this value. */

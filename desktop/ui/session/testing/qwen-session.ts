@@ -4,13 +4,14 @@ import { NO_SPEECH_CODE, reportsNoSpeech } from '../../../src/shared/providers/q
 import { QWEN38_MODEL, type TurnDetection } from '../../../src/shared/providers/realtime-events.ts';
 import { asRecord, type PlainRecord } from '../../../src/shared/values.ts';
 import type { ScriptedSocket } from '../../audio/testing/scripted-socket.ts';
-import type { QwenHost } from './qwen-turn.ts';
+import { SOCKET_OPEN } from '../../audio/text-socket.ts';
+import type { QwenHost, VoiceIds } from './qwen-turn.ts';
 
-const INVALID = 'InvalidParameter';
 const CHUNK_MS = 100;
 
 export class QwenHabits {
   qwenHost: QwenHost = 'workspace';
+  voiceIds: VoiceIds = 'item and response';
   /** What is said without a pause gets one answer. Otherwise each sentence has its own. */
   joinsSentences = true;
   /** These turn detections hear nothing that is said over music. */
@@ -93,21 +94,21 @@ export class QwenSession {
   }
 
   #fail(message: string): void {
-    this.#tell(message, INVALID);
+    this.#tell(message, { code: 'InvalidParameter', message });
     // The gateway ends a platform session at its first error.
     if (this.#onPlatform) this.#socket.hangUp(1011);
-    else if (this.#socket.readyState === 1) this.#close(message);
+    else if (this.#socket.readyState === SOCKET_OPEN) this.#close(message);
   }
 
   #close(reason: string): void {
-    if (reportsNoSpeech(reason)) this.#tell(reason, NO_SPEECH_CODE);
+    if (reportsNoSpeech(reason)) this.#tell(reason, { code: NO_SPEECH_CODE, message: 'Closed by the provider' });
     this.#socket.hangUp(1011);
   }
 
   /** The page of a platform session learns only what kind of error it was. */
-  #tell(message: string, code: string): void {
-    const type = reportsNoSpeech(message) ? NO_SPEECH_CODE : undefined;
-    const error = this.#onPlatform ? { type, code: 'DIRECT_PROVIDER_ERROR' } : { code, message };
+  #tell(reason: string, ownKeyError: PlainRecord): void {
+    const type = reportsNoSpeech(reason) ? NO_SPEECH_CODE : undefined;
+    const error = this.#onPlatform ? { type, code: 'DIRECT_PROVIDER_ERROR' } : ownKeyError;
     this.#socket.receive({ type: 'error', error });
   }
 }

@@ -1,13 +1,13 @@
 // The frames in which Qwen answers what the seller says without a pause, in the order of either kind of host.
 import { bytesToBase64 } from '../../../src/shared/base64.ts';
-import type { PlainRecord } from '../../../src/shared/values.ts';
+import { asRecord, textOf, type PlainRecord } from '../../../src/shared/values.ts';
 import { sourceOf, translationOf, voiceLevelOf } from './numbered-sentences.ts';
 
 export const VOICE_MS = 400;
 /** A voice comes in packets. */
 export const VOICE_PACKETS = 4;
-const AUDIO_TOKENS_A_SECOND = 7;
 const SESSION_TEXT_TOKENS = 47;
+const TOKENS_A_SECOND = { heard: 7, spoken: 12.5 };
 
 /** Its times are milliseconds of audio on this connection. */
 export interface Utterance {
@@ -20,10 +20,14 @@ export interface Utterance {
 /** The old host names no links, and writes down what it has heard only after the translation. */
 export type QwenHost = 'workspace' | 'old';
 
+/** By what a packet of the voice can be told from those of other answers. */
+export type VoiceIds = 'item and response' | 'response' | 'nothing';
+
 export interface TurnOptions {
   readonly host: QwenHost;
+  readonly voiceIds: VoiceIds;
   readonly withVoice: boolean;
-  /** The voices of two takes differ too little for `sentenceOfVoice`. */
+  /** Which connection it is. Their voices differ, but too little for `sentenceOfVoice`. */
   readonly take: number;
   /** The last translation of the connection. */
   readonly after: string | null;
@@ -32,29 +36,29 @@ export interface TurnOptions {
 const transcription = 'conversation.item.input_audio_transcription';
 
 /** As the service counts: all that the connection has used so far. */
-export const usageAfter = (speechMs: number): PlainRecord => {
-  const audio_tokens = Math.ceil((speechMs / 1000) * AUDIO_TOKENS_A_SECOND);
-  const input_tokens = SESSION_TEXT_TOKENS + audio_tokens;
+export function usageAfter(speechMs: number): PlainRecord {
+  const heard = Math.ceil((speechMs / 1000) * TOKENS_A_SECOND.heard);
+  const input_tokens = SESSION_TEXT_TOKENS + heard;
+  const output_tokens = Math.ceil((speechMs / 1000) * TOKENS_A_SECOND.spoken);
   return {
-    total_tokens: input_tokens + audio_tokens,
+    total_tokens: input_tokens + output_tokens,
     input_tokens,
-    output_tokens: audio_tokens,
-    input_tokens_details: { text_tokens: SESSION_TEXT_TOKENS, audio_tokens },
-    output_tokens_details: { text_tokens: 0, audio_tokens },
+    output_tokens,
+    input_tokens_details: { text_tokens: SESSION_TEXT_TOKENS, audio_tokens: heard },
   };
-};
+}
 
 export class QwenTurn {
-  readonly source: string;
   readonly translation: string;
+  readonly #source: string;
   readonly #options: TurnOptions;
-  readonly #answer: { readonly response_id: string; readonly item_id: string };
+  readonly #answer: PlainRecord;
   readonly #heard: string[] = [];
   readonly #said: string[] = [];
 
   /** Its ids have the number of the first sentence. */
   constructor(sentence: number, options: TurnOptions) {
-    this.source = `source-${sentence}`;
+    this.#source = `source-${sentence}`;
     this.translation = `translation-${sentence}`;
     this.#options = options;
     this.#answer = { response_id: `response-${sentence}`, item_id: this.translation };
@@ -63,9 +67,9 @@ export class QwenTurn {
   begin(audio_start_ms: number): PlainRecord[] {
     const { host, after } = this.#options;
     const content = [{ type: 'input_audio' }];
-    const item = { id: this.source, type: 'message', role: 'assistant', status: 'in_progress', content };
+    const item = { id: this.#source, type: 'message', role: 'assistant', status: 'in_progress', content };
     return [
-      { type: 'input_audio_buffer.speech_started', item_id: this.source, audio_start_ms },
+      { type: 'input_audio_buffer.speech_started', item_id: this.#source, audio_start_ms },
       ...(host === 'workspace' ? [{ type: 'conversation.item.created', previous_item_id: after, item }] : []),
     ];
   }
@@ -84,7 +88,7 @@ export class QwenTurn {
     /** Each but the last ends in the middle of a sample. */
     const packet = (_: unknown, index: number) => ({
       type: 'response.audio.delta',
-      ...this.#answer,
+      ...this.#voiceIds,
       delta: bytesToBase64(voice.subarray(index && index * size + 1, (index + 1) * size + 1)),
     });
     const growing = withVoice ? 'response.audio_transcript.delta' : 'response.text.delta';
@@ -98,7 +102,7 @@ export class QwenTurn {
 
   end(audio_end_ms: number, status: string, usage: PlainRecord): PlainRecord[] {
     const { host, withVoice } = this.#options;
-    const { source: item_id } = this;
+    const item_id = this.#source;
     const { response_id } = this.#answer;
     const [whole, field] = withVoice
       ? ['response.audio_transcript.done', 'transcript']
@@ -108,7 +112,7 @@ export class QwenTurn {
     const item = this.#item;
     const ends = [
       { type: whole, ...this.#answer, [field]: this.#said.join('') },
-      ...(withVoice ? [{ type: 'response.audio.done', ...this.#answer }] : []),
+      ...(withVoice ? [{ type: 'response.audio.done', ...this.#voiceIds }] : []),
       { type: 'response.content_part.done', ...this.#answer },
       { type: 'response.output_item.done', response_id, item },
     ];
@@ -117,6 +121,11 @@ export class QwenTurn {
         ? [stopped, completed, ...ends]
         : [...ends, stopped, ...this.#heard.map((text) => this.#written(text)), completed];
     return [...spoken, { type: 'response.done', response: { id: response_id, status, output: [item], usage } }];
+  }
+
+  get #voiceIds(): PlainRecord {
+    const { response_id } = this.#answer;
+    return { 'item and response': this.#answer, response: { response_id }, nothing: {} }[this.#options.voiceIds];
   }
 
   get #item(): PlainRecord {
@@ -130,14 +139,14 @@ export class QwenTurn {
       { type: 'response.created', response: { id: response_id, status: 'in_progress', output: [] } },
       { type: 'response.output_item.added', response_id, item },
       ...(this.#options.host === 'workspace'
-        ? [{ type: 'conversation.item.created', previous_item_id: this.source, item }]
+        ? [{ type: 'conversation.item.created', previous_item_id: this.#source, item }]
         : []),
       { type: 'response.content_part.added', ...this.#answer },
     ];
   }
 
   #written(delta: string): PlainRecord {
-    return { type: `${transcription}.delta`, item_id: this.source, delta };
+    return { type: `${transcription}.delta`, item_id: this.#source, delta };
   }
 }
 
@@ -145,9 +154,9 @@ export class QwenTurn {
 export function qwenFrames(
   { sentence, start, end }: Utterance,
   withVoice: boolean,
-  { take = 0, status = 'completed', host = 'workspace' as QwenHost } = {},
+  { take = 0, status = 'completed', host = 'workspace' as QwenHost, voiceIds = 'item and response' as VoiceIds } = {},
 ): PlainRecord[] {
-  const turn = new QwenTurn(sentence, { host, withVoice, take, after: null });
+  const turn = new QwenTurn(sentence, { host, voiceIds, withVoice, take, after: null });
   return [
     ...turn.begin(start),
     ...turn.grow(sentence, status === 'completed'),
@@ -155,13 +164,9 @@ export function qwenFrames(
   ];
 }
 
-const itemOf = ({ item }: PlainRecord) => item as { id: string } | undefined;
-
 /** What the seller has said, and where; all else is the translation's. */
-export function isOfSpeech(frame: PlainRecord): boolean {
-  const type = String(frame.type);
-  if (type === 'conversation.item.created') return itemOf(frame)!.id.startsWith('source-');
-  return type.startsWith('input_audio_buffer.') || type.startsWith(transcription);
+export function isOfSpeech({ type, item, item_id = asRecord(item).id }: PlainRecord): boolean {
+  return !textOf(type).startsWith('response.') && textOf(item_id).startsWith('source-');
 }
 
 export const answerFrames = (...values: Parameters<typeof qwenFrames>): PlainRecord[] =>

@@ -2,15 +2,16 @@
 import assert from 'node:assert/strict';
 import { seededRandom, type Random } from '../../../src/shared/testing/seeded-random.ts';
 import { START_CANCELLED } from '../session-context.ts';
-import { MUSIC, numberIn, ROOM, sourceOf, translationOf } from './numbered-sentences.ts';
+import { apart, MUSIC, numberIn, ROOM, rowsOf, sentencesOf } from './numbered-sentences.ts';
 import { beginIncident } from './provider-incidents.ts';
-import { ROADS, SessionRig } from './session-rig.ts';
+import { QWEN, ROADS, SessionRig } from './session-rig.ts';
 
 const STEPS = 9;
 const INCIDENT_MS = 50_000;
 
 /** The sentences that have a row, in the order of the rows. */
-const translatedIn = ({ rows }: SessionRig) => [...rows.values()].map(([, translation]) => numberIn(translation));
+const translatedIn = ({ rows }: SessionRig) =>
+  sentencesOf(rows.values()).map(([, translation]) => numberIn(translation));
 
 class Evening {
   readonly rig: SessionRig;
@@ -20,10 +21,14 @@ class Evening {
 
   constructor(seed: number) {
     const roads = Object.values(ROADS);
-    this.rig = new SessionRig(roads[seed % roads.length]);
+    const road = roads[seed % roads.length]!;
+    this.rig = new SessionRig(road);
     this.random = seededRandom(seed);
-    this.rig.provider.joinsSentences = false;
-    this.rig.provider.lagMs = this.random(2) * 700;
+    const { provider } = this.rig;
+    provider.qwenHost = seed % 3 === 0 ? 'old' : 'workspace';
+    // When the line drops, all that Qwen's own voice has said of an open answer is heard again.
+    provider.joinsSentences = road !== QWEN;
+    provider.lagMs = this.random(2) * 700;
   }
 
   async speak(): Promise<void> {
@@ -96,13 +101,9 @@ function assertSound({ rig, owed }: Evening): void {
     [...new Set(translated)].toSorted((a, b) => a - b),
     'twice, or out of order',
   );
+  assert.deepEqual(sentencesOf(rig.rows.values()), rowsOf(...translated), 'rows');
   assert.deepEqual(
-    [...rig.rows.values()],
-    translated.map((n) => [sourceOf(n), translationOf(n)]),
-    'rows',
-  );
-  assert.deepEqual(
-    finals.map(({ text }) => numberIn(text)),
+    finals.flatMap(({ text }) => apart(text).map(numberIn)),
     translated,
     'saved transcript',
   );

@@ -107,6 +107,7 @@ class Lane {
 const isDetection = ({ type }: PlainRecord) => textOf(type).startsWith('input_audio_buffer.');
 const isSourceText = ({ type }: PlainRecord) => /input_audio_transcription|source_transcript/.test(textOf(type));
 const isSourceFrame = (frame: PlainRecord) => isSourceText(frame) || isOfSpeech(frame);
+/** Or which translation is that of which speech. */
 const tellsOfSpeech = (frame: PlainRecord) => isSourceFrame(frame) || frame.type === 'conversation.item.created';
 const isVoicePacket = ({ type }: PlainRecord) => type === 'response.audio.delta';
 /** It only says where an answer, or a part of it, begins and ends. */
@@ -190,12 +191,13 @@ class TranslationSocket extends FarSocket {
   }
 
   #beginUtterance(sentence: number): Utterance {
-    const { clock, frameGapMs, lagMs, onlyTranslates, qwenHost, reportsStarts, silent, withoutVoice } = this.provider;
+    const { clock, frameGapMs, lagMs, onlyTranslates, reportsStarts, silent } = this.provider;
+    const { qwenHost: host, voiceIds, withoutVoice, translationSockets } = this.provider;
     const utterance = { sentence, start: this.heardMs, end: 0 };
     if (!this.#isQwen || this.#qwen.refusesVoice()) return utterance;
     const withVoice = !withoutVoice && textOf(this.session.modalities).includes('audio');
-    const take = this.provider.translationSockets.indexOf(this);
-    this.#turn = new QwenTurn(sentence, { host: qwenHost, withVoice, take, after: this.#lastTranslation });
+    const take = translationSockets.indexOf(this);
+    this.#turn = new QwenTurn(sentence, { host, voiceIds, withVoice, take, after: this.#lastTranslation });
     const noticed = this.#turn.begin(utterance.start);
     const delayMs = frameGapMs > 0 ? this.#recognition.take(clock.now(), frameGapMs) : lagMs;
     if (!silent && !this.spoilt && !onlyTranslates && reportsStarts)
@@ -316,7 +318,7 @@ export class ScriptedProvider extends QwenHabits {
   finishMs = 10;
   /** The time between two frames of an answer; 0 sends them all at once. */
   frameGapMs = 0;
-  /** A sentence's source comes this long after its translation; at 0 ahead of it. */
+  /** A sentence's source comes this long after its translation; at 0 where Qwen's host or Volcengine puts it. */
   sourceLagMs = 0;
   /** Qwen's voice begins this long after the sentence's text, and ends as long after that. */
   voiceLagMs = 0;

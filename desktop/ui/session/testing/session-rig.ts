@@ -158,14 +158,19 @@ export class SessionRig extends SessionNotes {
    * them. Returns the number of the last one.
    */
   async speak(durationMs = 600, { goesOn = false } = {}): Promise<number> {
-    const { provider } = this;
-    const overMusic = !this.background.every((chunk) => isQuietRoom(floatToPcm16(chunk)));
     for (let saidMs = 0; saidMs < durationMs; saidMs += 100) {
-      if (!goesOn && saidMs % LONGEST_SENTENCE_MS === 0) provider.latestSentence++;
-      if (overMusic) provider.saidOverMusic.add(provider.latestSentence);
-      await this.capture(speechOf(provider.latestSentence));
+      if (!goesOn && saidMs % LONGEST_SENTENCE_MS === 0) this.beginSentence();
+      await this.capture(speechOf(this.provider.latestSentence));
     }
-    return provider.latestSentence;
+    return this.provider.latestSentence;
+  }
+
+  /** Returns its number. */
+  beginSentence(): number {
+    const { provider, background } = this;
+    const sentence = ++provider.latestSentence;
+    if (!background.every((chunk) => isQuietRoom(floatToPcm16(chunk)))) provider.saidOverMusic.add(sentence);
+    return sentence;
   }
 
   /** Each sentence is followed by a pause in which it is translated and played. */

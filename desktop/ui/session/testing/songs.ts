@@ -32,7 +32,7 @@ export async function playPausingSong(rig: SessionRig, lines: number, music = MU
 /** Half as loud as usual, and so hardly louder than the loud music. */
 export async function saySoftly(rig: SessionRig, sentences: number, pauseMs: number, softerBy = 0.505): Promise<void> {
   for (let said = 0; said < sentences; said++) {
-    const speech = speechOf(++rig.provider.latestSentence);
+    const speech = speechOf(rig.beginSentence());
     await playSong(rig, 600, [speech.map((sample, at) => sample - softerBy * speechOf(0)[at]!)]);
     await rig.wait(pauseMs);
   }

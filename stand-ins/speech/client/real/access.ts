@@ -63,7 +63,7 @@ export function readQwenAccess(environment: Environment): ProviderAccess | undef
   const { workspaceId } = sanitizeProviderConfigs({ qwen: { workspaceId: environment.QWEN_WORKSPACE_ID } }).qwen;
   const ownWorkspace = workspaceId && defaultQwenRealtimeAddress({ workspaceId, region: 'beijing' });
   const translation = addressIn(environment, 'QWEN_REALTIME_URL') || ownWorkspace;
-  if (!translation) throw new Error('Qwen also needs the id of your workspace: set QWEN_WORKSPACE_ID.');
+  if (!translation) throw new Error('Qwen also needs the id of your workspace, llm-… or ws-…: set QWEN_WORKSPACE_ID.');
   const region = translation.includes('.ap-southeast-1.') ? 'singapore' : 'beijing';
   const tts = addressIn(environment, 'QWEN_TTS_URL') || (isOfficial(translation) && defaultQwenTtsAddress({ region }));
   const credentials = { apiKey };

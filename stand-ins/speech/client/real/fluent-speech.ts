@@ -55,7 +55,9 @@ function answersIn({ heard, events, isWhole }: Conversation): readonly Answer[] 
     if (event !== 'response.created') return [];
     const end = heard.find((other) => other.event === 'response.done' && asRecord(other.fields?.response).id === id);
     const item = heard.find((other) => other.fields?.response_id === id && other.fields?.item_id)?.fields?.item_id;
-    const link = events.find(({ translationProviderUnitId }) => item && translationProviderUnitId === item);
+    // The page also takes the source text within an answer for that answer's, where Qwen does not say so.
+    const links = events.filter(({ kind }) => kind === 'source_translation_link');
+    const link = links.find(({ translationProviderUnitId }) => translationProviderUnitId === item);
     const status = end || !isWhole ? textOf(asRecord(end?.fields?.response).status) : ENDLESS;
     return { source: link?.sourceProviderUnitId, status, begunAtMs: atMs, endedAtMs: end?.atMs ?? Infinity };
   });

@@ -79,6 +79,16 @@ test('every credential is sent, and none comes back with an error', async (t) =>
   });
 });
 
+test('without an API key, the app id also goes out as the app key', async (t) => {
+  const { appId, accessKey } = APP;
+  const { provider } = await openSocket(t, { gateway: { getCredentials: async () => ({ appId, accessKey }) } });
+  assert.partialDeepStrictEqual(provider.headers, {
+    'x-api-app-id': appId,
+    'x-api-app-key': appId,
+    'x-api-access-key': accessKey,
+  });
+});
+
 test('an error without an event number is an error all the same', async (t) => {
   const { page, provider } = await openSocket(t);
   const responseMeta = { statusCode: 45_000_001, message: 'quota exceeded' };

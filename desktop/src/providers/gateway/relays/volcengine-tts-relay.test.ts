@@ -153,6 +153,7 @@ const clauseFaults: [LineFault, blamesText: boolean][] = [
   [{ kind: 'error', message: 'no readable text' }, true],
   [{ kind: 'error', message: 'the concurrency is used up' }, false],
   [{ kind: 'drop' }, false],
+  [{ kind: 'close', code: 1000, reason: 'the session is over' }, false],
 ];
 for (const [fault, blamesText] of clauseFaults)
   test(`a clause that ends with ${JSON.stringify(fault)} may ${blamesText ? 'not ' : ''}be sent again`, async (t) => {

@@ -1,7 +1,7 @@
 // The separate voice: its connection, and the player that speaks the cues in their order.
 import { errorMessage } from '../../../../src/shared/errors.ts';
 import { accountRefusalIn, type AccountRefusal } from '../../../../src/shared/providers/account-refusal.ts';
-import type { TtsStatus } from '../../../audio/realtime-tts/session-options.ts';
+import { SHORTEST_SILENCE_MS, type TtsStatus } from '../../../audio/realtime-tts/session-options.ts';
 import type { SplitTtsSnapshot } from '../../../audio/split-tts/player-options.ts';
 import { SplitTtsPlayer } from '../../../audio/split-tts/split-tts-player.ts';
 import { sentencesSkipped } from '../../../messages/live-notices.ts';
@@ -22,8 +22,6 @@ import { reportingCallbacks, separateVoiceConfig } from './separate-voice-setup.
 import { PLAYBACK_END_WAIT_MS, showReconnecting, UnsaidSentences } from './unsaid-sentences.ts';
 import { VoiceRecovery } from './voice-recovery.ts';
 
-/** A sound service may also end connections on which nothing is said, but not so soon. */
-const SHORTEST_SILENCE_MS = 5000;
 /** With the one that is heard. It lasts until that is the only one. */
 const BACKLOG_CLAUSES = 3;
 const EMPTY_QUEUE = { pendingItems: 0, pendingChunkCount: 0, scheduledSourceCount: 0, activePlayback: false };

@@ -152,7 +152,7 @@ export class QwenSentences {
     }
     if (kind === 'speech_stopped' && unitId && endTimeMs !== undefined)
       link.lifecycle.markProviderSpeechStopped(unitId, endTimeMs);
-    if (kind === 'source_translation_link') this.#acceptLink(event);
+    if (event.sourceProviderUnitId) this.#acceptLink(event);
     if (isAudioEvent(event) && ctx.usesProviderVoice) this.#acceptAudio(event);
     if (textSideOf(event) === 'source') this.#acceptSource(event);
     if (kind === 'translation_partial') this.#acceptPartial(event);
@@ -190,7 +190,6 @@ export class QwenSentences {
     const text = final ? textOfEvent(event) : '';
     this.#stream.accumulator.apply(event);
     if (final && providerUnitId) this.#acceptSourceEnd(providerUnitId, text !== '');
-    if (text) this.#acceptPairResult(this.#pairs.pushSourceFinal({ provider, providerUnitId, text }), event.rawType);
     if (providerUnitId && providerUnitId !== this.#displayedSourceUnitId) {
       this.#displayedSourceUnitId = providerUnitId;
       window.showLine('translation', TRANSLATING);
@@ -200,6 +199,7 @@ export class QwenSentences {
       mergeOverlappingText(event.stableText, event.provisionalText) || CAPTION_PLACEHOLDERS.source,
     );
     if (!text) return;
+    this.#acceptPairResult(this.#pairs.pushSourceFinal({ provider, providerUnitId, text }), event.rawType);
     window.remindSpeechRisk(text);
     if (providerUnitId)
       window.markSelectedQuestionAnswered(provider, providerUnitId, event.startTimeMs, event.endTimeMs);
@@ -350,6 +350,8 @@ export class QwenSentences {
     if (ctx.splitTtsEnabled) this.#showSpokenPair(pair);
     else if (ctx.usesProviderVoice) this.#showNativePair(pair);
     else subtitles.queueSentence({ text, source, ...qwenClauseUnit(link.generation, unitId) });
+    // The source may have come last, and its line says until then that the sentence is being translated.
+    if (this.#isOfShownSource(unitId)) ctx.window.showLine('translation', text);
     ctx.window.recordTranslationHistory(this.#historyKey(unitId), source, text);
     rememberSourceSentence(ctx, source, pair.sourceProviderUnitId);
     ctx.events.record('provider.sentence_pair_released', { sourceProviderUnitIdPresent: true, rawType });
@@ -369,7 +371,6 @@ export class QwenSentences {
     separateVoice.player?.bindSourceText(qwenCueKey(link.generation, translationProviderUnitId), sourceText);
     this.#displayedSourceUnitId = sourceProviderUnitId;
     ctx.window.showLine('source', sourceText);
-    ctx.window.showLine('translation', translatedText);
     suggestCorrection(ctx, sourceText);
     ctx.recordTranscript({
       stage: 'sentence-final',

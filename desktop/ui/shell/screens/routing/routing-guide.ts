@@ -1,4 +1,5 @@
 // How the voice and the subtitles get into the streaming software: in two short steps, or as the illustrated guide.
+import { captureNote } from '../../../account/devices/device-choice.ts';
 import { shellButton } from '../../../dom/controls.ts';
 import { openDialog } from '../../../dom/dialog.ts';
 import { withFocusKey } from '../../../dom/focus-key.ts';
@@ -9,7 +10,7 @@ import { SHELL_TEXT } from '../../../messages/shell-text.ts';
 import { playsNothing } from '../../../state/streamed-microphone.ts';
 import type { ShellSnapshot } from '../../snapshot/shell-snapshot.ts';
 import { segmentedChoice } from '../../widgets/segmented-choice.ts';
-import { renderVoiceRoles } from './voice-roles.ts';
+import { outputDeviceName, renderVoiceRoles } from './voice-roles.ts';
 
 const SOFTWARE = ['LIVE Studio', 'OBS'] as const;
 type Software = (typeof SOFTWARE)[number];
@@ -66,8 +67,12 @@ function stepWithoutVoice(snapshot: ShellSnapshot): HTMLElement | null {
   return playsNothing(snapshot) ? step('1', SHELL_TEXT.routeOwnVoice, note(SHELL_TEXT.routeOwnVoiceDetail)) : null;
 }
 
-/** Followed to the letter, the step would add the voice a second time. */
-const captureOnce = ({ output }: ShellSnapshot) => (output.playsOnSystemDefault ? SHELL_TEXT.routeComputerSound : '');
+function captureNotes({ output }: ShellSnapshot): string[] {
+  const note = captureNote(outputDeviceName(output.label), output.isVirtual);
+  if (!output.playsOnSystemDefault) return [note];
+  // Followed to the letter, the step would add the voice a second time.
+  return [output.isVirtual ? note : '', SHELL_TEXT.routeComputerSound];
+}
 
 function shortSteps(software: Software, snapshot: ShellSnapshot, openOverlay: HTMLElement): HTMLElement[] {
   const subtitles = note(SHELL_TEXT.routeSubtitleDetail);
@@ -76,7 +81,7 @@ function shortSteps(software: Software, snapshot: ShellSnapshot, openOverlay: HT
   return [
     shellElement('p', 'tf-route-software', shellIcon('monitor'), software),
     stepWithoutVoice(snapshot) ??
-      step('1', SHELL_TEXT.routeMicStep, note(SHELL_TEXT.routeMicDetail + captureOnce(snapshot))),
+      step('1', SHELL_TEXT.routeMicStep, note(SHELL_TEXT.routeMicDetail + captureNotes(snapshot).join(''))),
     step('2', SHELL_TEXT.routeSubtitleStep, subtitles),
   ];
 }
@@ -100,7 +105,7 @@ function illustratedSteps(software: Software, snapshot: ShellSnapshot): HTMLElem
         picture('audio', SHELL_TEXT.routeGuideAudioAlt(software)),
         list(
           `${SHELL_TEXT.routeGuideAudioApplication(software)} ${SHELL_TEXT.routeGuideAudioFallback(software)}`,
-          captureOnce(snapshot),
+          ...captureNotes(snapshot),
           SHELL_TEXT.routeGuideMuteMic,
         ),
       ),

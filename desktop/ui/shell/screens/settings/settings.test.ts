@@ -200,22 +200,27 @@ for (const [when, snapshot, notice] of [
     assert.equal(await button('复制设备名').count(), 0);
   });
 
-test('the guide has the voice captured once where the computer’s own sound contains it', async (t) => {
+test('the guide warns of what else the viewers would hear, and knows the other name of a cable', async (t) => {
   const outputs = [
     { id: 'default', label: '默认 - 扬声器 (Realtek Audio)' },
     { id: 'speakers', label: '扬声器 (Realtek Audio)' },
+    { id: 'headphones', label: '耳机 (USB Audio)' },
     { id: 'cable', label: 'CABLE Input (VB-Audio Virtual Cable)' },
   ];
   const { page, button, change, visit } = await openSettings(t, IDLE);
   await visit('声音设备');
-  const warned = [];
-  for (const saved of ['', 'speakers', 'cable']) {
+  for (const [saved, advice] of [
+    ['', '只留一个'],
+    ['speakers', '只留一个'],
+    ['headphones', '微信通话等所有声音'],
+    ['cable', '选「CABLE Output (VB-Audio Virtual Cable)」'],
+  ] as const) {
     await change({ output: describeOutput(outputs, saved, '') });
     await button('查看接入步骤').click();
-    warned.push((await page.locator('dialog').innerText()).includes(SHELL_TEXT.routeComputerSound));
+    const second = page.locator('dialog li').nth(1);
+    assert.ok((await second.innerText()).includes(advice), `${saved}: ${await second.innerText()}`);
     await button('关闭').click();
   }
-  assert.deepEqual(warned, [true, true, false]);
 });
 
 test('without a voice, nothing asks for a muted microphone, nor for a voice that the service lacks', async (t) => {

@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { until } from '../../desktop/src/base/testing/until.ts';
-import { QWEN38_MODEL, type QwenUsage } from '../../desktop/src/shared/providers/realtime-events.ts';
+import { PROVIDER_HOSTS } from '../../desktop/src/shared/providers/provider-hosts.ts';
+import { QWEN38_MODEL, speakingAs, type QwenUsage } from '../../desktop/src/shared/providers/realtime-events.ts';
 import { asRecord } from '../../desktop/src/shared/values.ts';
+import { talkInRoom } from '../../tests/audio/ear/rooms.ts';
 import { mandarinSpeech } from '../../tests/fixtures/speech/mandarin.ts';
 import { durationMs, pcmBytes } from '../wav.ts';
 import { atRate } from './answering/sound.ts';
-import { audioOf } from './client/client.ts';
+import { audioOf, type Heard } from './client/client.ts';
 import { qwenTranslationDialogue, seedTtsDialogue, volcengineAstDialogue } from './client/dialogues.ts';
 import { speechServices } from './client/services.ts';
 import { startQwen } from './qwen/qwen.ts';
@@ -30,21 +32,25 @@ function assertTimes(found: readonly unknown[], boundary: 'startMs' | 'endMs'): 
   assert.ok(Math.max(...errors) <= 80, `${boundary} is off by ${errors.join(', ')}`);
 }
 
+const OLD_HOST = PROVIDER_HOSTS.dashscopeMainland;
 const qwenSessions = [
-  [QWEN38_MODEL, false, 'response.audio_transcript', 'delta'],
-  [QWEN38_MODEL, true, 'response.text', 'delta'],
-  ['qwen3.5-livetranslate-flash-realtime', false, 'response.audio_transcript', 'text'],
+  [QWEN38_MODEL, undefined, false, 'response.audio_transcript', 'delta'],
+  [QWEN38_MODEL, undefined, true, 'response.text', 'delta'],
+  [QWEN38_MODEL, OLD_HOST, false, 'response.audio_transcript', 'delta'],
+  ['qwen3.5-livetranslate-flash-realtime', undefined, false, 'response.audio_transcript', 'text'],
 ] as const;
-for (const [model, textOnly, translation, partial] of qwenSessions)
-  test(`${model} answers three utterances in ${translation} events`, async (t) => {
+for (const [model, host, textOnly, translation, partial] of qwenSessions)
+  test(`${model} on ${host ?? 'a workspace host'} answers three utterances in ${translation} events`, async (t) => {
     const { server, call } = await serve(t, startQwen);
-    const client = call(qwenTranslationDialogue({ speech, model, textOnly }));
+    const client = call(qwenTranslationDialogue({ speech, model, textOnly, voice: 'Ethan' }), { host });
     assert.equal((await client.ended).code, 1000);
     const fieldsOf = (event: string) => heardAs(client, event).map(({ fields }) => asRecord(fields));
 
     const session = asRecord(fieldsOf('session.updated')[0]?.session);
-    const { turn_detection } = model === QWEN38_MODEL ? asRecord(asRecord(session.audio).input) : session;
-    assert.deepEqual(turn_detection, { type: 'server_vad', silence_duration_ms: 800 });
+    const { input, output } = asRecord(session.audio);
+    const reported = { ...session, ...asRecord(input), ...asRecord(output) };
+    assert.equal(reported.voice, textOnly ? 'Tina' : 'Ethan');
+    assert.deepEqual(reported.turn_detection, { type: 'server_vad', silence_duration_ms: 800 });
     assert.deepEqual(textsOf(client, `${transcription}.completed`), sources);
     assert.deepEqual(textsOf(client, `${translation}.done`), translations);
     assert.equal(textsOf(client, `${transcription}.${partial}`).join(''), sources.join(''));
@@ -57,50 +63,128 @@ for (const [model, textOnly, translation, partial] of qwenSessions)
       fieldsOf('input_audio_buffer.speech_stopped').map((event) => event.audio_end_ms),
       'endMs',
     );
+    const heard = fieldsOf(`${transcription}.completed`).map(({ item_id }) => item_id);
+    const links = heard.flatMap((item_id, at) => {
+      const [before = null, answer] = [at - 1, at].map((index) => fieldsOf(`${translation}.done`)[index]?.item_id);
+      return [
+        [before, item_id],
+        [item_id, answer],
+      ];
+    });
     assert.deepEqual(
       fieldsOf('conversation.item.created').map((link) => [link.previous_item_id, asRecord(link.item).id]),
-      fieldsOf(`${transcription}.completed`).map(({ item_id }, at) => [
-        item_id,
-        fieldsOf(`${translation}.done`)[at]?.item_id,
-      ]),
+      host ? [] : links,
     );
     assert.ok(audioOf(client.heard).equals(textOnly ? Buffer.alloc(0) : spokenAt(24000)));
     const usages = fieldsOf('response.done').map(({ response }) => asRecord(response).usage as QwenUsage);
-    const billedVoice = usages.map((usage) => Boolean(usage.output_tokens_details.audio_tokens));
-    assert.deepEqual(billedVoice, [!textOnly, !textOnly, !textOnly]);
+    const written = translations.map((text) => text.split(' ').length);
     assert.deepEqual(
       usages.map((usage) => usage.output_tokens_details.text_tokens),
-      translations.map((text) => text.split(' ').length),
-      'each usage is that of its own answer',
+      [written[0], written[0]! + written[1]!, written[0]! + written[1]! + written[2]!],
+      'each usage holds those before it',
     );
+    assert.equal(Boolean(usages.at(-1)!.output_tokens_details.audio_tokens), !textOnly);
     assert.equal(eventsOf(client).at(-1), 'session.finished');
     assert.ok(server.connections[0]?.audio().equals(pcmBytes(speech.samples)));
   });
 
-test('the events of one Qwen answer come in the documented order, and all name it', async (t) => {
-  const { call } = await serve(t, startQwen);
-  const client = call(qwenTranslationDialogue(oneSentence));
-  await client.ended;
-  const answer = client.heard.filter(({ event }) => /^response\.|item\.created/.test(event));
-  assert.deepEqual(
-    answer.map(({ event }) => event).filter((event, at, all) => event !== all[at - 1]),
+const begins = ['response.created', 'response.output_item.added'];
+const ends = ['response.text.done', 'response.content_part.done', 'response.output_item.done'];
+const orders = [
+  [
+    undefined,
     [
-      'response.created',
-      'response.output_item.added',
+      'input_audio_buffer.speech_started',
+      'conversation.item.created',
+      ...begins,
       'conversation.item.created',
       'response.content_part.added',
-      'response.audio_transcript.delta',
-      'response.audio.delta',
-      'response.audio_transcript.done',
-      'response.audio.done',
-      'response.content_part.done',
-      'response.output_item.done',
+      ...[`${transcription}.delta`, 'response.text.delta', `${transcription}.delta`, 'response.text.delta'],
+      'input_audio_buffer.speech_stopped',
+      `${transcription}.completed`,
+      ...ends,
       'response.done',
     ],
-  );
-  const ids = answer.map(({ fields = {} }) => fields.response_id ?? asRecord(fields.response).id);
-  assert.equal(new Set(ids.filter(Boolean)).size, 1);
-  assert.equal(ids.filter((id) => !id).length, 1, 'only the item names no answer');
+  ],
+  [
+    OLD_HOST,
+    [
+      'input_audio_buffer.speech_started',
+      ...begins,
+      'response.content_part.added',
+      ...['response.text.delta', 'response.text.delta'],
+      ...ends,
+      'input_audio_buffer.speech_stopped',
+      ...[`${transcription}.delta`, `${transcription}.completed`],
+      'response.done',
+    ],
+  ],
+] as const;
+for (const [host, order] of orders)
+  test(`the events of one answer come in the order of ${host ?? 'a workspace host'}`, async (t) => {
+    const { call } = await serve(t, startQwen);
+    const client = call(qwenTranslationDialogue({ ...oneSentence, textOnly: true }), { host });
+    await client.ended;
+    assert.deepEqual(eventsOf(client).slice(2, -1), order);
+  });
+
+test('who speaks without a pause hears the translation meanwhile, in one answer', async (t) => {
+  const { call } = await serve(t, startQwen);
+  const fluent = talkInRoom(() => 0, { pauseMs: 100 });
+  const client = call(qwenTranslationDialogue({ speech: fluent }));
+  await client.ended;
+  const isSpoken = ({ event }: Heard) => event === 'response.audio.delta';
+  assert.ok(client.heard.findIndex(isSpoken) < eventsOf(client).indexOf('input_audio_buffer.speech_stopped'));
+  assert.deepEqual(textsOf(client, 'response.audio_transcript.done'), [`${translations[0]} ${translations[1]}`]);
+});
+
+const translation = { language: 'en' };
+const withVoice = { translation, ...speakingAs('Ethan') };
+const noise = {
+  sampleRate: 16000,
+  samples: Int16Array.from({ length: 61 * 16000 }, (_, at) => 3000 * Math.sin(at / 10)),
+};
+const refusedSessions = [
+  ['a second "session.update"', undefined, [withVoice, withVoice], oneSentence.speech, /only once/],
+  ['no language', undefined, [speakingAs('Ethan')], oneSentence.speech, /translation\.language/],
+  ['an unknown voice', undefined, [{ translation, ...speakingAs('Cherry') }], oneSentence.speech, /voice/],
+  ['no voice on an old host', OLD_HOST, [{ translation, output_modalities: ['text'] }], oneSentence.speech, /voice/],
+  ['a minute of noise', undefined, [withVoice], noise, /^no semantic result after merged audio exceeded 60s$/],
+] as const;
+for (const [what, host, sessions, sound, reason] of refusedSessions)
+  test(`Qwen ends a session with ${what}`, async (t) => {
+    const { call } = await serve(t, startQwen);
+    const client = call(
+      {
+        ...qwenTranslationDialogue(oneSentence),
+        async talk({ send }) {
+          for (const session of sessions) send(JSON.stringify({ type: 'session.update', session }));
+          const audio = pcmBytes(sound.samples).toString('base64');
+          send(JSON.stringify({ type: 'input_audio_buffer.append', audio }));
+        },
+      },
+      { host },
+    );
+    const { code, failure } = await client.ended;
+    assert.equal(code, 1007);
+    assert.match(failure, reason);
+    assert.equal(client.heard.find(({ event }) => event === 'error')?.text, failure);
+  });
+
+test('a workspace host speaks as Tina where only the old place names a voice', async (t) => {
+  const { call } = await serve(t, startQwen);
+  const session = { translation, voice: 'Ethan' };
+  const client = call({
+    ...qwenTranslationDialogue(oneSentence),
+    async talk({ send, hear, close }) {
+      send(JSON.stringify({ type: 'session.update', session }));
+      await hear('session.updated');
+      close();
+    },
+  });
+  await client.ended;
+  const [updated] = heardAs(client, 'session.updated');
+  assert.deepEqual(asRecord(asRecord(updated?.fields?.session).audio).output, { voice: 'Tina' });
 });
 
 for (const textOnly of [false, true])
@@ -120,11 +204,13 @@ for (const textOnly of [false, true])
       'endMs',
     );
     assert.ok(audioOf(client.heard).equals(textOnly ? Buffer.alloc(0) : spokenAt(16000)));
-    assert.equal(eventsOf(client).at(-1), 'sessionFinished');
+    const order = eventsOf(client).filter((event) => /Final|usage|sessionF/.test(event));
+    const sentence = ['sourceFinal', 'translationFinal', 'usage'];
+    assert.deepEqual(order, [...sentence, ...sentence, ...sentence, 'usage', 'sessionFinished']);
     assert.ok(server.connections[0]?.audio().equals(pcmBytes(speech.samples)));
   });
 
-test('Volcengine reports two seconds of silence, then each further one, and what it charges each second', async (t) => {
+test('Volcengine reports two seconds of silence, then each further one', async (t) => {
   const { call } = await serve(t, startVolcengineAst);
   const quiet = { sampleRate: 16000, samples: new Int16Array(5 * 16000) };
   const client = call(volcengineAstDialogue({ speech: quiet }));
@@ -133,7 +219,6 @@ test('Volcengine reports two seconds of silence, then each further one, and what
     heardAs(client, 'audioMuted').map(({ fields }) => fields?.mutedDurationMs),
     [2000, 3000, 4000, 5000],
   );
-  assert.equal(heardAs(client, 'usage').length, 5);
 });
 
 const qwenVoiceEvents = [

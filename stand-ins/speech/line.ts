@@ -6,7 +6,7 @@ import type { FaultFrames, Frame, LineFault } from './faults.ts';
 export interface Line {
   send(frame: Frame): void;
   /** Closes in order, after everything that was sent. */
-  finish(): void;
+  finish(code?: number, reason?: string): void;
   /** Lets the service's time pass. On a closed socket it never ends, and so ends whatever waits for it. */
   wait(ms: number): Promise<void>;
   suffers(kind: LineFault['kind']): boolean;
@@ -78,7 +78,7 @@ export function createLine(socket: WebSocket, timers: Timers, timeScale: number)
 
   const line: Line = {
     send: (frame) => deliver(() => socket.send(frame)),
-    finish: () => deliver(() => socket.close(1000)),
+    finish: (code = 1000, reason) => deliver(() => socket.close(code, reason)),
     wait: (ms) => new Promise((resolve) => after(ms * timeScale, resolve)),
     suffers: (kind) => suffered.has(kind),
   };

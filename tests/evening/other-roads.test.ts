@@ -13,6 +13,7 @@ import { seatSeller } from './seller.ts';
 const seller = await seatSeller('keyboard');
 const { step, press, write, sees, speak, hands, button, field, main, audio, picture } = seller;
 const { qwen, volcengineAst, seedTts, membership } = seller.standIns;
+const OLD_QWEN_ADDRESS = 'wss://dashscope.aliyuncs.com/api-ws/v1/realtime';
 const dials = () => [qwen, volcengineAst, seedTts].flatMap(({ connections }) => connections);
 
 /** The seller's own voice reaches the cable only through the mix, which stays on once it is saved. */
@@ -132,8 +133,17 @@ step('Qwen with its voice, in the workbench: a correction outlasts a pause, whic
   await press('返回直播台');
 });
 
-step('Qwen, subtitles only', async () => {
+step('Qwen, subtitles only, at its old address', async () => {
+  await errands.inSupportMode(seller, async () => {
+    await press('设置', '翻译服务');
+    // No screen shows this field, but settings from earlier versions may hold it.
+    await main()
+      .locator('#qwen-ws-url')
+      .evaluate((field: HTMLInputElement, address) => void (field.value = address), OLD_QWEN_ADDRESS);
+    await errands.saveSettings(seller);
+  });
   await subtitlesOnly(3);
+  assert.equal(qwen.connections.at(-1)!.url.origin, new URL(OLD_QWEN_ADDRESS).origin);
   const metrics = readJson(join(seller.desktop.userData, 'session-metrics-latest.json'), null);
   assert.partialDeepStrictEqual(metrics, { snapshot: { audio: { translationSocketCloseEvents: 1 } } });
 });

@@ -49,15 +49,17 @@ test('a session translates, reports rising totals, survives a dropped provider a
   const usages = [page, again].flatMap((heard) =>
     heard.heard('response.done').map(({ response }) => (response as { usage: QwenUsage }).usage),
   );
-  const totalOf = (count: number, key: 'input_tokens' | 'output_tokens') =>
-    String(usages.slice(0, count).reduce((sum, usage) => sum + usage[key], 0));
+  // The second usage holds the first; the third is that of a new connection.
+  const counted = [usages.slice(0, 1), usages.slice(1, 2), usages.slice(1, 3)];
+  const totalOf = (sequence: number, count: (usage: QwenUsage) => number | undefined) =>
+    String(counted[sequence - 1]!.reduce((sum, usage) => sum + count(usage)!, 0));
   assert.deepEqual(
     reports(),
     [1, 2, 3].map((sequence) => ({
       sequence,
       usage: {
-        audio_input_token: totalOf(sequence, 'input_tokens'),
-        text_output_token: totalOf(sequence, 'output_tokens'),
+        audio_input_token: totalOf(sequence, (usage) => usage.input_tokens_details.audio_tokens),
+        text_output_token: totalOf(sequence, (usage) => usage.output_tokens_details.text_tokens),
         audio_output_token: '0',
       },
       final: sequence === 3,
@@ -71,23 +73,25 @@ test('a session translates, reports rising totals, survives a dropped provider a
   assert.deepEqual(logs.find(([type]) => type === 'direct.qwen.connected')?.[1], { outcome: 'connected', attempt: 1 });
 });
 
-test('each answer of two overlapping connections is charged once', async (t) => {
+test('each of two overlapping connections is charged only the growth of its own running total', async (t) => {
   const { clock, qwen, page, openReady, transport, reports } = await running(t);
   clock.tick(DIAL_SPACING_MS);
   const pages = [page, await openReady()];
   const steps = [
-    { connection: 0, used: 100, charged: 100 },
-    { connection: 0, used: 50, charged: 150 },
-    { connection: 1, used: 40, charged: 190 },
-    { connection: 0, used: 50, charged: 240 },
-    { connection: 1, used: 60, charged: 300 },
+    { connection: 0, total: 100, charged: 100 },
+    { connection: 0, total: 250, charged: 250 },
+    { connection: 1, total: 40, charged: 290 },
+    { connection: 0, total: 300, charged: 340 },
+    { connection: 1, total: 40, charged: 340 },
+    { connection: 1, total: 30, charged: 340 },
+    { connection: 1, total: 90, charged: 390 },
   ];
-  for (const { connection, used, charged } of steps) {
+  for (const { connection, total, charged } of steps) {
     const usage = {
-      input_tokens: used,
-      output_tokens: 5 * used,
-      input_tokens_details: { audio_tokens: used },
-      output_tokens_details: { text_tokens: 2 * used, audio_tokens: 3 * used },
+      input_tokens: total,
+      output_tokens: 5 * total,
+      input_tokens_details: { audio_tokens: total },
+      output_tokens_details: { text_tokens: 2 * total, audio_tokens: 3 * total },
     };
     const answered = pages[connection]!.heard('response.done').length;
     const frame = JSON.stringify({ type: 'response.done', response: { usage } });
@@ -225,14 +229,14 @@ for (const response of [
     assert.deepEqual(codes(), ['DIRECT_READY']);
   });
 
-test('a response without usage does not end a metered session', async (t) => {
+test('a response without usage does not end a metered session, and the next one includes its cost', async (t) => {
   const { qwen, page, codes, clock, reports } = await running(t);
-  const written = (text_tokens: number) => ({
+  const total = (text_tokens: number) => ({
     input_tokens: 0,
     output_tokens: text_tokens,
     output_tokens_details: { text_tokens },
   });
-  for (const [index, usage] of [written(20), undefined, written(40)].entries()) {
+  for (const [index, usage] of [total(20), undefined, total(60)].entries()) {
     const frame = JSON.stringify({ type: 'response.done', response: { status: 'completed', usage } });
     qwen.connections[0]!.strike({ kind: 'frame', frame });
     await page.hear('response.done', index + 1);

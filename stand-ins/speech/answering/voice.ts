@@ -9,7 +9,7 @@ import { atRate, atTempo, partOf } from './sound.ts';
 const CHUNK_MS = 100;
 /** Chunks sent together, and how many times faster than real time they follow each other. */
 const paces = { steady: { chunks: 1, speed: 1.25 }, bursts: { chunks: 10, speed: 3 } };
-const FIRST_AUDIO_MS = 250;
+const FIRST_AUDIO_MS = 500;
 const SPOKEN_MS_PER_CHARACTER = 65;
 
 /** One service's frames for the speech of one sentence. */
@@ -18,15 +18,18 @@ export interface Mouth {
   ended(): void;
 }
 
-export async function speak(line: Line, { samples, sampleRate }: Sound, mouth: Mouth): Promise<void> {
+export async function speak(
+  line: Pick<Line, 'wait' | 'suffers'>,
+  { samples, sampleRate }: Sound,
+  say: Mouth['audio'],
+): Promise<void> {
   const size = Math.round((sampleRate * CHUNK_MS) / 1000);
   const chunks = line.suffers('no-audio') ? 0 : Math.ceil(samples.length / size);
   for (let chunk = 0; chunk < chunks; chunk++) {
     const pace = line.suffers('bursts') ? paces.bursts : paces.steady;
     if (chunk > 0 && chunk % pace.chunks === 0) await line.wait((pace.chunks * CHUNK_MS) / pace.speed);
-    mouth.audio(pcmBytes(samples.subarray(chunk * size, (chunk + 1) * size)));
+    say(pcmBytes(samples.subarray(chunk * size, (chunk + 1) * size)));
   }
-  mouth.ended();
 }
 
 /** A sentence of the script or a clause of one is spoken as recorded; any other text gets a filler about as long. */
@@ -60,7 +63,9 @@ export function readDelivery(sampleRate: unknown, tempo: unknown): Delivery {
 export async function synthesize({ line, script }: Call, text: string, delivery: Delivery, mouth: Mouth) {
   const sound = atRate(atTempo(soundOfText(script, text.trim()), delivery.tempo), delivery.sampleRate);
   await line.wait(FIRST_AUDIO_MS);
-  await speak(line, sound, line.suffers('out-of-order') ? endingEarly(mouth) : mouth);
+  const { audio, ended } = line.suffers('out-of-order') ? endingEarly(mouth) : mouth;
+  await speak(line, sound, audio);
+  ended();
 }
 
 function endingEarly(mouth: Mouth): Mouth {

@@ -1,6 +1,5 @@
 // A whole conversation with each of the four services, from the client's side, in the application's own frames.
 import { randomUUID } from 'node:crypto';
-import { QWEN38_DEFAULT_VOICE } from '../../../desktop/src/providers/catalog/qwen38-voices.ts';
 import { sessionForModel } from '../../../desktop/src/providers/qwen/qwen-protocol.ts';
 import {
   encodeAudio,
@@ -16,7 +15,11 @@ import {
 } from '../../../desktop/src/providers/volcengine/volcengine-tts-codec.ts';
 import { newEventId } from '../../../desktop/src/shared/identifiers.ts';
 import { DEFAULT_PROVIDER_CONFIGS } from '../../../desktop/src/shared/providers/provider-configs.ts';
-import { QWEN38_MODEL, type TtsSession } from '../../../desktop/src/shared/providers/realtime-events.ts';
+import {
+  QWEN38_MODEL,
+  type TtsSession,
+  type TurnDetection,
+} from '../../../desktop/src/shared/providers/realtime-events.ts';
 import { asRecord, parseJson, textOf } from '../../../desktop/src/shared/values.ts';
 import { buildQwenTranslationSessionUpdate } from '../../../desktop/ui/session/provider-events/session-update.ts';
 import { pcmBytes, type Sound } from '../../wav.ts';
@@ -44,6 +47,8 @@ export interface Speaking extends Choice {
   /** Awaited after each chunk; without it the speech is sent all at once. */
   readonly pace?: () => Promise<unknown>;
   readonly textOnly?: boolean;
+  /** Only for Qwen. */
+  readonly turnDetection?: TurnDetection['type'];
 }
 
 export interface Reading extends Choice {
@@ -80,12 +85,11 @@ async function finishQwen({ send, hear, close }: Peer): Promise<void> {
   close();
 }
 
-/** As the application asks for it, but with any model and voice: it would replace those that it does not know. */
-function translationSession({ model = QWEN38_MODEL, voice = QWEN38_DEFAULT_VOICE, textOnly }: Partial<Speaking>) {
+function translationSession({ model = QWEN38_MODEL, voice, textOnly, turnDetection }: Speaking) {
   const languages = { sourceLanguage: 'zh', targetLanguage: 'en' };
   const asked = { ...languages, outputAudio: !textOnly, silenceDurationMs: ASKED_SILENCE_MS, phrases: {}, voice };
-  const update = buildQwenTranslationSessionUpdate(asked, newEventId());
-  return { ...asRecord(sessionForModel(update.session, model)), ...(!textOnly && { voice }) };
+  const update = buildQwenTranslationSessionUpdate({ ...asked, turnDetection }, newEventId());
+  return sessionForModel(update.session, model);
 }
 
 export function qwenTranslationDialogue(speaking: Speaking): Dialogue {
@@ -97,23 +101,6 @@ export function qwenTranslationDialogue(speaking: Speaking): Dialogue {
       send(qwenEvent('session.update', { session: translationSession(speaking) }));
       await hear('session.updated');
       await upload(speaking, (pcm) => send(qwenEvent('input_audio_buffer.append', { audio: pcm.toString('base64') })));
-      await finishQwen(peer);
-    },
-  };
-}
-
-/** Says nothing, but asks for one voice after the other. Each gets one answer. */
-export function qwenVoicesDialogue(voices: readonly string[]): Dialogue {
-  return {
-    ...qwen,
-    query: `?model=${QWEN38_MODEL}`,
-    async talk(peer) {
-      for (const [at, voice] of voices.entries()) {
-        peer.send(qwenEvent('session.update', { session: translationSession({ voice }) }));
-        const { event } = await peer.hear('session.updated', 'error', LEGACY_ERROR);
-        // Once it has answered, it may refuse whatever comes next.
-        if (at > 0 && event !== 'session.updated') break;
-      }
       await finishQwen(peer);
     },
   };

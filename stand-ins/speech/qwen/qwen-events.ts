@@ -21,21 +21,28 @@ interface DescribedResponse {
   readonly response: object;
 }
 
-export type QwenEvent = (QwenTranslationEvent | QwenTtsEvent | SurroundingEvent | DescribedResponse) & PlainRecord;
+/** What was heard, after the last translation, if any. */
+interface HeardItem {
+  readonly type: 'conversation.item.created';
+  readonly previous_item_id: string | null;
+  readonly item: object;
+}
+
+export type QwenEvent = (QwenTranslationEvent | QwenTtsEvent | SurroundingEvent | DescribedResponse | HeardItem) &
+  PlainRecord;
 
 export const encodeEvent = (event: QwenEvent) => JSON.stringify({ event_id: newEventId(), ...event });
 
-/** What one answer consists of, as its events and its "response.done" describe it. */
-export function answerParts(content: PlainRecord) {
+/** What the events of one answer have in common. */
+export function answerParts() {
   const ids = { response_id: newId('resp'), item_id: newId('item') };
   const item = { id: ids.item_id, role: 'assistant' } as const;
-  const place = { output_index: 0, content_index: 0 };
   return {
     ids,
     /** For the events that carry a piece of the answer. */
-    piece: { ...ids, ...place },
+    piece: { ...ids, output_index: 0, content_index: 0 },
     begun: { ...item, status: 'in_progress', content: [] },
-    whole: { ...item, status: 'completed', content: [content] },
+    wholeWith: (content: PlainRecord) => ({ ...item, status: 'completed', content: [content] }),
   };
 }
 
@@ -45,11 +52,13 @@ export function decodeEvent(frame: Buffer): PlainRecord {
   return event;
 }
 
+export const encodeError = (code: string, message: string) =>
+  encodeEvent({ type: 'error', error: { type: 'invalid_request_error', code, message } });
+
 export const qwenFaultFrames: FaultFrames = {
   malformed: () => '{"type":"response.text.delta","delta":"cut o',
   oversized: () => encodeEvent({ type: 'response.audio.delta', delta: 'A'.repeat(OVERSIZED_BYTES) }),
   unknown: () => JSON.stringify({ event_id: newEventId(), type: 'stand_in.unknown_event' }),
-  error: (message) =>
-    encodeEvent({ type: 'error', error: { type: 'invalid_request_error', code: 'COMMON_ERROR', message } }),
+  error: (message) => encodeError('COMMON_ERROR', message),
   'legacy-error': (message) => JSON.stringify({ code: 'ServiceError', message, request_id: randomUUID() }),
 };

@@ -25,7 +25,8 @@ export function qwenTts(call: Call, model: string): Conversation<PlainRecord> {
 
   function respond(text: string): Promise<void> {
     const part = { type: 'audio', text: '' };
-    const { ids, piece, begun, whole } = answerParts(part);
+    const { ids, piece, begun, wholeWith } = answerParts();
+    const whole = wholeWith(part);
     const response = { id: ids.response_id, voice };
     const usage = { characters: countCharacters(text) };
     send({ type: 'response.created', response: { ...response, status: 'in_progress', output: [] } });

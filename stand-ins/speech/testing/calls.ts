@@ -10,6 +10,13 @@ export const firstSentence = saleScript().sentences[0]!;
 /** What a client says to a translation service, or asks of a voice service, to get the first sentence. */
 export const oneSentence = { speech: mandarinSentences[0]!.sound, texts: [firstSentence.translation] };
 
+interface CallOptions {
+  /** The name under which the service is dialled. Qwen's hosts differ. */
+  readonly host?: string;
+  readonly key?: string;
+  readonly now?: () => number;
+}
+
 export async function serve<Request>(
   t: TestContext,
   start: (options: StandInOptions) => Promise<StandIn<Request>>,
@@ -17,8 +24,10 @@ export async function serve<Request>(
 ) {
   const server = await start({ timeScale: 0, ...options });
   t.after(server.close);
-  const call = (dialogue: Dialogue, { key, now }: { key?: string; now?: () => number } = {}) =>
-    converse(server.url, dialogue, { ca: server.certificate.cert, key, now });
+  const call = (dialogue: Dialogue, { host, key = 'stand-in-key', now }: CallOptions = {}) => {
+    const headers = { ...dialogue.headers(key), ...(host && { Host: host }) };
+    return converse(server.url, dialogue, { ca: server.certificate.cert, headers, now });
+  };
   return { server, call };
 }
 

@@ -1,8 +1,8 @@
 // The stand-in of Volcengine's speech translation (AST v4): one session a connection.
-import { createInterpreter, type Interpreter, type TextWriter, type Turn } from '../answering/interpreter.ts';
-import { readDelivery } from '../answering/voice.ts';
+import { createInterpreter, type Interpreter, type Say, type Turn } from '../answering/interpreter.ts';
+import { atRate } from '../answering/sound.ts';
+import { readDelivery, speak } from '../answering/voice.ts';
 import { OVERSIZED_BYTES, type FaultFrames } from '../faults.ts';
-import type { Sentence } from '../script.ts';
 import { startStandIn, type Call, type Conversation, type StandIn, type StandInOptions } from '../server.ts';
 import {
   astEvents,
@@ -19,8 +19,13 @@ export type VolcengineAstStandIn = StandIn<AstRequest>;
 const SILENCE_MS = 600;
 /** Of the first report of a silence. The next ones follow every second. */
 const MUTED_AFTER_MS = 2000;
-/** The documents leave open how often it says what it charges, and whether also in silence. */
-const USAGE_EVERY_MS = 1000;
+/** So much speech brings the next piece of its text. The translation comes when the sentence is whole. */
+const STEP_MS = 400;
+const CHARACTERS_PER_STEP = 2;
+/** After the pause that ended a sentence, and again between its two texts. */
+const FINAL_MS = 80;
+/** Whoever never pauses is answered all the same. */
+const LONGEST_MS = 10_000;
 const BYTES_PER_MS = 32;
 const TOKENS_PER_MS = 0.0125;
 const STATUS_OK = 20_000_000;
@@ -38,30 +43,60 @@ const faultFrames: FaultFrames = {
   'legacy-error': (message) => failure(message),
 };
 
-function astTurn(send: (response: AstResponse) => void, voiceRate: number | null, sentence: Sentence): Turn {
-  let startTime = 0;
-  let endTime = 0;
-  const writer = (side: 'source' | 'translation'): TextWriter => ({
-    partial(text, before) {
-      if (before === '') send({ event: astEvents[`${side}Started`], startTime, spkChg: false });
-      send({ event: astEvents[`${side}Partial`], text });
-    },
-    final(span) {
-      endTime = span.endMs;
-      send({ event: astEvents[`${side}Final`], text: sentence[side], startTime, endTime });
-    },
-  });
-  const voice = (sampleRate: number): Turn['voice'] => ({
-    sampleRate,
-    started: () => send({ event: astEvents.audioStarted, startTime }),
-    audio: (data) => send({ event: astEvents.audio, data }),
-    ended: () => send({ event: astEvents.audioFinished, startTime, endTime }),
-  });
+interface AstTurn {
+  readonly call: Call;
+  readonly send: (response: AstResponse) => void;
+  /** Null for text only. */
+  readonly voiceRate: number | null;
+  readonly say: Say;
+  /** Follows each sentence. */
+  readonly charge: () => void;
+}
+
+function astTurn({ call, send, voiceRate, say, charge }: AstTurn): Turn {
+  const { line } = call;
+  const sentence = call.nextSentence();
+  const characters = sentence.source.split(/(?:)/u);
+  const span = { startTime: 0, endTime: 0 };
+
+  function tell(side: 'source' | 'translation', pieces: readonly string[]): void {
+    for (const text of pieces) send({ event: astEvents[`${side}Partial`], text, startTime: 0, endTime: 0 });
+  }
+
+  function tellSource(): void {
+    tell('source', characters.splice(0));
+    send({ event: astEvents.sourceFinal, text: sentence.source, ...span });
+  }
+
+  function tellTranslation(): void {
+    send({ event: astEvents.translationStarted, startTime: span.startTime, spkChg: false });
+    tell('translation', sentence.translation.split(/(?= )/));
+    send({ event: astEvents.translationFinal, text: sentence.translation, ...span });
+  }
+
+  async function speakTranslation(sampleRate: number): Promise<void> {
+    send({ event: astEvents.audioStarted, startTime: span.startTime });
+    await speak(line, atRate(sentence.sound, sampleRate), (data) => send({ event: astEvents.audio, data }));
+    send({ event: astEvents.audioFinished, ...span });
+  }
+
   return {
-    started: (startMs) => void (startTime = startMs),
-    source: writer('source'),
-    translation: writer('translation'),
-    voice: voiceRate ? voice(voiceRate) : undefined,
+    began(startTime) {
+      span.startTime = startTime;
+      send({ event: astEvents.sourceStarted, startTime, spkChg: false });
+    },
+    grew: () => tell('source', characters.splice(0, CHARACTERS_PER_STEP)),
+    async ended(endTime) {
+      span.endTime = endTime;
+      for (const tellText of line.suffers('out-of-order')
+        ? [tellTranslation, tellSource]
+        : [tellSource, tellTranslation]) {
+        await line.wait(FINAL_MS);
+        tellText();
+      }
+      charge();
+      if (voiceRate) say(() => speakTranslation(voiceRate));
+    },
   };
 }
 
@@ -77,11 +112,12 @@ function readStart({ request, sourceAudio, targetAudio }: AstRequest): number | 
 
 function converse(call: Call): Conversation<AstRequest> {
   let session: { readonly id: string; readonly interpreter: Interpreter } | undefined;
-  let sequence = 0;
+  let sentences = 0;
   let unchargedMs = 0;
 
-  function send(response: AstResponse, billing?: AstBilling): void {
-    const status = { sequence: sequence++, statusCode: STATUS_OK, message: 'OK' };
+  /** All that belongs to one sentence has its number. */
+  function send(response: AstResponse, sequence = sentences, billing?: AstBilling): void {
+    const status = { sequence, statusCode: STATUS_OK, message: 'OK' };
     const responseMeta = { sessionId: session?.id, ...status, ...(billing && { billing }) };
     call.line.send(astResponse.encode({ responseMeta, ...response }));
   }
@@ -90,21 +126,25 @@ function converse(call: Call): Conversation<AstRequest> {
     if (ms >= MUTED_AFTER_MS && ms % 1000 === 0) send({ event: astEvents.audioMuted, mutedDurationMs: ms });
   }
 
-  function charge(audio: Uint8Array): void {
-    unchargedMs += audio.length / BYTES_PER_MS;
-    for (; unchargedMs >= USAGE_EVERY_MS; unchargedMs -= USAGE_EVERY_MS) {
-      const items = [{ unit: 'input_audio_tokens', quantity: USAGE_EVERY_MS * TOKENS_PER_MS }];
-      send({ event: astEvents.usage }, { items, durationMsec: USAGE_EVERY_MS });
-    }
+  /** For what was heard since the last time. */
+  function charge(): void {
+    const items = [{ unit: 'input_audio_tokens', quantity: unchargedMs * TOKENS_PER_MS }];
+    send({ event: astEvents.usage }, sentences, { items, durationMsec: Math.round(unchargedMs) });
+    unchargedMs = 0;
   }
 
   function start(id: string, voiceRate: number | null): void {
-    const newTurn = (sentence: Sentence) => astTurn(send, voiceRate, sentence);
-    session = { id, interpreter: createInterpreter(call, SILENCE_MS, newTurn, reportSilence) };
+    function newTurn(say: Say): Turn {
+      const sequence = ++sentences;
+      return astTurn({ call, send: (response) => send(response, sequence), voiceRate, say, charge });
+    }
+    const pace = { silenceMs: SILENCE_MS, longestMs: LONGEST_MS, stepMs: STEP_MS };
+    session = { id, interpreter: createInterpreter({ ...pace, isQuiet: reportSilence }, newTurn) };
     send({ event: astEvents.sessionStarted });
   }
 
   function finished(): void {
+    charge();
     send({ event: astEvents.sessionFinished });
     call.line.finish();
   }
@@ -117,8 +157,8 @@ function converse(call: Call): Conversation<AstRequest> {
     if (request.event !== astEvents.taskRequest) throw new Error(`Invalid request: event ${request.event}.`);
     const audio = request.sourceAudio?.binaryData;
     if (!audio) return;
+    unchargedMs += audio.length / BYTES_PER_MS;
     session.interpreter.hear(audio);
-    charge(audio);
   }
 
   return { receive, faultFrames };

@@ -66,6 +66,8 @@ export async function translate(address: string): Promise<void> {
   };
   await new Promise((opened, failed) => Object.assign(socket, { onopen: opened, onerror: failed }));
   const send = (event: object) => socket.send(JSON.stringify(event));
-  send({ type: 'session.update', session: { modalities: ['text', 'audio'] } });
+  const turn_detection = { type: 'server_vad', silence_duration_ms: 800 };
+  const session = { modalities: ['text', 'audio'], turn_detection, translation: { language: 'en' } };
+  send({ type: 'session.update', session });
   upload(graph, microphone, send);
 }

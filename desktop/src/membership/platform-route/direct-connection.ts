@@ -8,7 +8,7 @@ import { asRecord, isOneOf } from '../../shared/values.ts';
 import { endpoint } from './contract.ts';
 
 export const READY_WITHIN_MS = 20_000;
-/** Such a response may state no usage, and then costs nothing. */
+/** Such a response may state no usage. The running total of the next one includes whatever it has cost. */
 const BROKEN_OFF = ['failed', 'incomplete', 'cancelled'];
 
 /** What the platform route sets of the options of the providers' Qwen relay. */

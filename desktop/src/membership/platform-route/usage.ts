@@ -96,17 +96,22 @@ export function createUsageMeter(sessionId: string, requests: UsageRequests) {
     report,
 
     /**
-     * Returns the counter for one provider connection. The `usage` of a "response.done" is that of its answer alone. One
-     * without any costs nothing. The counter throws "DIRECT_USAGE_INVALID" when it cannot read one, or when the
-     * connection begins without any.
+     * Returns the counter for one provider connection. The `usage` of a "response.done" is the running total of its
+     * connection, so only its growth is added, and one that is missing is made good by the next. The counter throws
+     * "DIRECT_USAGE_INVALID" when it cannot read one, or when the connection begins without any.
      */
     connectionCounter(): (usage: unknown) => void {
+      const counted = noTokens();
       let hasCounted = false;
       return (usage) => {
         if (usage == null && hasCounted) return;
-        const used = tokensOf(usage);
+        const running = tokensOf(usage);
         hasCounted = true;
-        for (const kind of BILLED) totals[kind] += used[kind];
+        for (const kind of BILLED) {
+          const growth = Math.max(0, running[kind] - counted[kind]);
+          counted[kind] += growth;
+          totals[kind] += growth;
+        }
       };
     },
 

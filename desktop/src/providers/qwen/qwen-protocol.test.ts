@@ -24,8 +24,8 @@ const sessions = [
     { translation: { corpus: {} }, ...inVoice('Tina') },
   ],
   [
-    { output_modalities: speaking, voice: 'Ethan', more: 1 },
-    { output_modalities: speaking, ...inVoice('Ethan'), more: 1 },
+    { output_modalities: speaking, voice: 'Cherry', more: 1 },
+    { output_modalities: speaking, ...inVoice('Cherry'), more: 1 },
   ],
   [
     { output_modalities: speaking, voice: ' ' },

@@ -1,6 +1,7 @@
 // Where Qwen's protocol differs from the page's events: the sessions of the 3.8 model, and errors of the old style.
 import { LEGACY_ERROR_TYPE, type QwenLegacyErrorMetadata } from '../../shared/providers/qwen-frames.ts';
 import { QWEN38_MODEL, speakingAs } from '../../shared/providers/realtime-events.ts';
+import { plainString } from '../../shared/text.ts';
 import { asRecord, isOneOf, isPlainRecord, type PlainRecord } from '../../shared/values.ts';
 import { QWEN38_DEFAULT_VOICE, QWEN38_VOICE_IDS } from '../catalog/qwen38-voices.ts';
 
@@ -34,11 +35,11 @@ export function qwenTranslationSessionForModel(session: unknown, model: string):
   };
 }
 
-/** A 3.8 session always names a voice that the model has: the service is never left to pick one. */
+/** A 3.8 session always names a voice: the service is never left to pick one. */
 export function withQwen38DefaultVoice(session: unknown, model: string, preferredVoice?: unknown): unknown {
   if (model !== QWEN38_MODEL || !isPlainRecord(session)) return session;
-  const known = [session.voice, preferredVoice].find((voice) => isOneOf(voice, QWEN38_VOICE_IDS));
-  const { voice, audio } = speakingAs(known ?? QWEN38_DEFAULT_VOICE);
+  const defaultVoice = isOneOf(preferredVoice, QWEN38_VOICE_IDS) ? preferredVoice : QWEN38_DEFAULT_VOICE;
+  const { voice, audio } = speakingAs(plainString(session.voice) || defaultVoice);
   return { ...session, voice, audio: { ...asRecord(session.audio), ...audio } };
 }
 

@@ -105,7 +105,7 @@ export interface TokenDetails {
   readonly audio_tokens?: number;
 }
 
-/** `response.usage` of Qwen's "response.done": that of this one answer. The platform route adds them up. */
+/** `response.usage` of Qwen's "response.done": the running total of its connection, which the platform route meters. */
 export interface QwenUsage {
   readonly total_tokens: number;
   readonly input_tokens: number;

@@ -166,6 +166,7 @@ const idleEnds: [string, (socket: ScriptedSocket) => void][] = [
   ['an error', errorWith({ message: 'request timeout' })],
   ['an error for a session that is over', errorWith({ code: 'session_expired', message: '' })],
   ['an error for a line that is away', errorWith({ code: VOICE_AWAY_CODE, message: '' })],
+  ['the end of the session', (socket) => socket.receive({ type: 'session.finished' })],
   ['a close', (socket) => socket.hangUp(1000, 'finished')],
   [
     'a broken line',
@@ -228,6 +229,12 @@ test('a silent connection that cannot be replaced within three seconds is told a
   refused.socket().hangUp(1000);
   refused.socket().hangUp(1011);
   assert.deepEqual(refused.news(), ['reconnecting']);
+
+  const busy = await silentFor(5000);
+  busy.session.synthesize('late', 'Hello');
+  busy.socket().hangUp(1000);
+  busy.socket().receive(serviceError);
+  assert.equal(busy.session.refusedRequestId, undefined, 'it has not got the text');
 });
 
 const failedConnects: [string, (call: ReturnType<typeof dial>) => void, unknown][] = [

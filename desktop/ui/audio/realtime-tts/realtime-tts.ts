@@ -203,7 +203,8 @@ export class RealtimeTtsSession {
   }
 
   #receiveError({ message, refuses }: Extract<TtsServerEvent, { type: 'error' }>): void {
-    const refusesText = refuses === 'text' && this.#request !== null;
+    // While a silent connection is replaced, the new one has not got the text yet.
+    const refusesText = refuses === 'text' && this.#request !== null && !this.#isRenewal;
     if (refuses !== 'account' && !refusesText && this.#endsSilence) return this.#renew();
     if (refusesText) this.#refusedRequestId = this.#request?.id;
     this.#notify('onError', message);
@@ -242,6 +243,7 @@ export class RealtimeTtsSession {
   }
 
   #receiveFinish(connection: TtsConnection): void {
+    if (this.#endsSilence) return this.#renew();
     if (this.#request) return this.#failOnViolation(connection, 'session.finished arrived before response.done');
     if (this.#afterClose === 'reconnect') {
       return this.#failOnViolation(connection, 'session.finished arrived before the client finished the session');
@@ -252,7 +254,6 @@ export class RealtimeTtsSession {
 
   /** The close that follows is an unexpected one, so the session reconnects. */
   #failOnViolation(connection: TtsConnection, detail: string): void {
-    if (!this.#request && this.#endsSilence) return this.#renew();
     const message = `TTS response protocol violation: ${detail}`;
     const wasOpen = connection.isOpen;
     connection.close(ttsCloses.violation);

@@ -7,6 +7,7 @@ import { setTimeout as realTime } from 'node:timers/promises';
 import type { WebSocket } from 'ws';
 import { systemNetwork, type Dial } from '../../../../desktop/src/base/network.ts';
 import { REPLACED_MODELS } from '../../../../desktop/src/providers/qwen/qwen38-migration.ts';
+import { PROVIDER_HOSTS } from '../../../../desktop/src/shared/providers/provider-hosts.ts';
 import { ManualClock } from '../../../../desktop/src/shared/testing/manual-clock.ts';
 import { asRecord, parseJson, type PlainRecord } from '../../../../desktop/src/shared/values.ts';
 import { createCertificate, trustCertificate } from '../../../certificate.ts';
@@ -29,8 +30,8 @@ const STEP_MS = 100;
 /** For what may never come, such as the answer of a service that hangs. */
 const MOMENT_MS = 30;
 
-/** A clock that moves on only when whatever was sent has arrived. */
-function createTime() {
+/** A clock that moves on only when whatever was sent has arrived. The services are dialled under the name of `host`. */
+function createTime(host?: string) {
   const clock = new ManualClock();
   const closings = new Map<WebSocket, Promise<unknown>>();
   const next = (socket: WebSocket, event: string) => new Promise((resolve) => socket.once(event, resolve));
@@ -38,7 +39,8 @@ function createTime() {
   const dials: { readonly url: string; readonly atMs: number }[] = [];
   const dial: Dial = (url, options) => {
     dials.push({ url, atMs: clock.now() });
-    const socket = systemNetwork.dial(url, options);
+    const headers = { ...options.headers, ...(host && { Host: host }) };
+    const socket = systemNetwork.dial(url, { ...options, headers });
     const closed = next(socket, 'close').then(() => closings.delete(socket));
     closings.set(socket, closed);
     return socket;
@@ -74,8 +76,8 @@ function createTime() {
 
 type Provider = 'qwen' | 'volcengine';
 
-async function compare(t: TestContext, provider: Provider, options: StandInOptions) {
-  const { timing, pass, busiestMinute } = createTime();
+async function compare(t: TestContext, provider: Provider, options: StandInOptions, host?: string) {
+  const { timing, pass, busiestMinute } = createTime(host);
   const standIns = await startSpeechStandIns({ certificate, timers: timing.timers, remember: false, ...options });
   t.after(standIns.close);
   const { qwen, volcengineAst, seedTts } = standIns;
@@ -106,6 +108,7 @@ const isPartial = (type: string) => /(transcript|transcription)\.delta$/.test(ty
 
 function qwenOtherwise(): StandInOptions['alter'] {
   let written = 0;
+  let finals = 0;
   return altered((event) => {
     const type = String(event.type);
     if (type.includes('.speech_')) return [];
@@ -115,8 +118,8 @@ function qwenOtherwise(): StandInOptions['alter'] {
       return [{ ...event, transcript: String(event.transcript).replace('欢迎', '') }];
     if (type === 'conversation.item.created') return [{ ...event, previous_item_id: 'item_other' }];
     if (type === 'response.audio_transcript.done') {
-      const transcript = String(event.transcript).replace(/^Our first.*/, '');
-      written += transcript.length + 1;
+      const transcript = finals++ % 2 ? '' : String(event.transcript);
+      written = transcript.length + 1;
       return [{ ...event, transcript }];
     }
     if (type !== 'response.done') return [event];
@@ -186,21 +189,24 @@ function refusingJapaneseOnce(): StandInOptions['alter'] {
   };
 }
 
-/** "session.updated" names the voice that `name` returns. It gets the one asked for, and the session's id. */
-const naming = (name: (voice: unknown, id: string) => unknown, more?: (voice: unknown) => PlainRecord) =>
-  altered((event) => {
-    const session = asRecord(event.session);
-    const audio = asRecord(session.audio);
-    const { voice } = asRecord(audio.output);
-    if (event.type !== 'session.updated' || !voice) return [event];
-    const output = { voice: name(voice, String(session.id)) };
-    return [{ ...event, session: { ...session, audio: { ...audio, output }, ...more?.(voice) } }];
-  });
+/** It confirms each session, but speaks as Tina. */
+const alwaysTina = altered((event) => {
+  const session = asRecord(event.session);
+  const audio = { ...asRecord(session.audio), output: { voice: 'Tina' } };
+  return [event.type === 'session.updated' ? { ...event, session: { ...session, audio } } : event];
+});
 
-const firstVoices = new Map<string, unknown>();
-function keepsFirstVoice(voice: unknown, id: string): unknown {
-  if (!firstVoices.has(id)) firstVoices.set(id, voice);
-  return firstVoices.get(id);
+/** Hears nothing with these turn detections. Over music, the talk asks for the default voice. */
+function deafOverMusic(...detectors: readonly unknown[]): StandInOptions['alter'] {
+  const deaf = new WeakSet();
+  return (frame, connection) => {
+    const { type, session } = asRecord(parseJson(String(frame)));
+    const { input, output } = asRecord(asRecord(session).audio);
+    const isAsked =
+      detectors.includes(asRecord(asRecord(input).turn_detection).type) && asRecord(output).voice === 'Tina';
+    if (type === 'session.updated' && isAsked) deaf.add(connection);
+    return deaf.has(connection) && !String(type).startsWith('session.') ? [] : [frame];
+  };
 }
 
 /**
@@ -237,47 +243,6 @@ function interrupting(status: string, sendsAnew: boolean): StandInOptions['alter
   });
 }
 
-/** Gives a connection no more than `most` answers, and names a reason or falls silent. */
-function answeringAtMost(most: number, reason?: string): StandInOptions['alter'] {
-  const given = new WeakMap<object, number>();
-  const refused = new Set<unknown>();
-  return (frame, connection) => {
-    const { type, response, response_id } = asRecord(parseJson(String(frame)));
-    const { id = response_id } = asRecord(response);
-    if (type !== 'response.created') return refused.has(id) ? [] : [frame];
-    const count = (given.get(connection) ?? 0) + 1;
-    given.set(connection, count);
-    if (count <= most) return [frame];
-    refused.add(id);
-    return reason ? [JSON.stringify({ type: 'error', error: { code: 'Throttling.RateQuota', message: reason } })] : [];
-  };
-}
-
-/** Takes every two sentences for one. */
-function joining(): StandInOptions['alter'] {
-  let sentences = 0;
-  let before = '';
-  const dropped = new Set<unknown>();
-  return altered((event) => {
-    const { type, item_id, previous_item_id, transcript } = event;
-    if (type === 'input_audio_buffer.speech_started' && sentences++ % 2 === 0) dropped.add(item_id);
-    if (type === 'conversation.item.created' && dropped.has(previous_item_id)) dropped.add(asRecord(event.item).id);
-    if (!String(type).endsWith('.completed')) return dropped.has(item_id) ? [] : [event];
-    const whole = before + String(transcript);
-    before = dropped.has(item_id) ? whole : '';
-    return dropped.has(item_id) ? [] : [{ ...event, transcript: whole }];
-  });
-}
-
-/** Answers every later "session.update" of a connection with the same refusal. */
-function refusingAllAfterOne(): StandInOptions['alter'] {
-  const refusals = new WeakMap<object, Frame>();
-  return (frame, connection) => {
-    if (String(frame).includes('not exist')) refusals.set(connection, frame);
-    return [refusals.get(connection) ?? frame];
-  };
-}
-
 type Case = readonly [
   name: string,
   provider: Provider,
@@ -285,33 +250,32 @@ type Case = readonly [
   expected: readonly (readonly [question: RegExp, verdict: string, seen: RegExp])[],
 ];
 
-const lacks = [NO_SUCH_NAME, 'Cindy', 'Sonrisa', 'Bodega'];
 const neutral = { kind: 'slow', byMs: 0 } as const;
 const tooMany = { kind: 'refuse', status: 429 } as const;
 
-/** The first connection of a provider only knocks, and the second one is the conversation. */
+/** The first connection only knocks, and the next one is the conversation. With Qwen, two over music come before that. */
+const qwenKnocks = [neutral, neutral, neutral];
 const cases: readonly Case[] = [
   [
     'a Qwen that differs in every event',
     'qwen',
     {
       alter: qwenOtherwise(),
-      faults: [neutral, { kind: 'bursts' }],
-      lacks: [NO_SUCH_NAME, 'Sonrisa', REPLACED_MODELS[0]!],
+      faults: [...qwenKnocks, { kind: 'bursts' }],
+      lacks: [NO_SUCH_NAME, REPLACED_MODELS[0]!],
     },
     [
-      [/speech begins and ends/, 'DIFFERENT', /0 and 0 times for 15/],
+      [/speech begins and ends/, 'DIFFERENT', /0 and 0 times for 7/],
       [/`speech_started`/, 'not seen', /$/],
       [/`speech_stopped`/, 'not seen', /$/],
-      [/its own answer/, 'DIFFERENT: stops platform sales', /no, a running total: 38, 39, /],
+      [/running total/, 'DIFFERENT: costs something', /^no: \d+, 1, /],
       [/`\.delta` or as/, 'DIFFERENT', /\.text$/],
       [/in a lump/, 'DIFFERENT', /of sound came within/],
       [/models exist/, 'DIFFERENT', /refuses qwen3\.5-livetranslate-flash-realtime \(.* does not exist/],
-      [/voices exist/, 'DIFFERENT', /refuses Sonrisa \(/],
-      [/server_vad/, 'DIFFERENT: stops every sale', /no: \{\}/],
-      [/previous_item_id/, 'DIFFERENT', /for 0 of 15/],
+      [/server_vad/, 'DIFFERENT: stops every sale', /nowhere: \{\}/],
+      [/previous_item_id/, 'DIFFERENT', /for 0 of 7/],
       [/first 0\.3 s/, 'DIFFERENT', /大家来到直播间。/],
-      [/with words/, 'DIFFERENT', /15 for 15 sentences, 1 of them without a word/],
+      [/with words/, 'DIFFERENT', /7 for 7 sentences, \d of them without a word/],
       [/report errors/, 'DIFFERENT', /\[REDACTED\] is slow/],
       [/that our stand-in does not/, 'DIFFERENT', /error, rate_limits\.updated/],
     ],
@@ -319,7 +283,7 @@ const cases: readonly Case[] = [
   [
     'a Qwen that is late and knows every name',
     'qwen',
-    { alter: wholeSentences, faults: [neutral, { kind: 'slow', byMs: 9000 }], lacks: [] },
+    { alter: wholeSentences, faults: [...qwenKnocks, { kind: 'slow', byMs: 9000 }], lacks: [] },
     [
       [/`speech_started`/, 'DIFFERENT', /^9\.\d+ s/],
       [/`speech_stopped`/, 'DIFFERENT', /^9\.\d+ s/],
@@ -328,9 +292,8 @@ const cases: readonly Case[] = [
       [/`session\.finish`/, 'DIFFERENT', /after 9\.\d+ s/],
       [/`\.delta` or as/, 'DIFFERENT', /only whole sentences/],
       [/in `usage`/, 'DIFFERENT', /no: \{"tokens":5\}/],
-      [/its own answer/, 'not seen', /$/],
+      [/running total/, 'not seen', /$/],
       [/models exist/, 'not seen', /also takes "no-such-name"/],
-      [/voices exist/, 'not seen', /also takes "no-such-name"/],
     ],
   ],
   [
@@ -338,8 +301,8 @@ const cases: readonly Case[] = [
     'qwen',
     { alter: misleadingQwen },
     [
-      [/speech begins and ends/, 'DIFFERENT', /15 and 30 times for 15/],
-      [/its own answer/, 'not seen', /10, 10, 10, 10, .* tokens/],
+      [/speech begins and ends/, 'DIFFERENT', /7 and 14 times for 7/],
+      [/running total/, 'not seen', /10, 10, 10, 10, .* tokens/],
       [/the first sound\?/, 'not seen', /$/],
       [/`session\.finish`/, 'DIFFERENT', /no "session\.finished" within 15 s/],
       [/report errors/, 'DIFFERENT', /response\.done: .*"status":"failed"/],
@@ -353,12 +316,38 @@ const cases: readonly Case[] = [
     [[/find a translation/, 'DIFFERENT: stops every sale', /^no$/]],
   ],
   [
+    'a Qwen that hears nobody over music, unless it looks for speakers',
+    'qwen',
+    { alter: deafOverMusic('server_vad') },
+    [
+      [/`server_vad` hear/, 'DIFFERENT: loses speech over music', /^it writes down 0 of \d+ characters$/],
+      [/`speaker_detection` hear/, 'as assumed', /^it writes down \d+ of \d+ characters$/],
+    ],
+  ],
+  [
+    'a Qwen that hears nobody over music',
+    'qwen',
+    { alter: deafOverMusic('server_vad', 'speaker_detection') },
+    [[/`speaker_detection` hear/, 'DIFFERENT: loses speech over music', /^it writes down 0 of/]],
+  ],
+  [
+    'a Qwen that gives up over music',
+    'qwen',
+    { faults: [neutral, { kind: 'close', code: 1007, reason: 'no semantic result after 20s', afterMs: 20_000 }] },
+    [[/`server_vad` hear/, 'DIFFERENT: loses speech over music', /^it writes down 0 of/]],
+  ],
+  [
+    'a Qwen that speaks as it likes',
+    'qwen',
+    { alter: alwaysTina },
+    [[/Which voice/, 'DIFFERENT', /^Tina in `audio\.output`$/]],
+  ],
+  [
     'a Qwen that refuses what we say',
     'qwen',
-    { faults: [neutral, { kind: 'close', code: 1007, reason: 'Invalid audio', afterMs: 500 }] },
+    { faults: [...qwenKnocks, { kind: 'close', code: 1007, reason: 'Invalid audio', afterMs: 500 }] },
     [
       [/find a translation/, 'DIFFERENT: stops every sale', /^no$/],
-      [/ten answers/, 'not seen', /$/],
       [/next sentence begins/, 'not seen', /$/],
       [/sent anew/, 'not seen', /$/],
     ],
@@ -391,53 +380,6 @@ const cases: readonly Case[] = [
     ],
   ],
   [
-    'a Qwen that counts each answer as a call, and says so',
-    'qwen',
-    { alter: answeringAtMost(13, 'Requests rate limit exceeded') },
-    [[/ten answers/, 'DIFFERENT: stops every sale', /^10 answers to 12 sentences: Requests rate limit exceeded$/]],
-  ],
-  [
-    'a Qwen that counts each answer as a call, and falls silent',
-    'qwen',
-    { alter: answeringAtMost(13) },
-    [[/ten answers/, 'DIFFERENT: stops every sale', /^10 answers to 12 sentences$/]],
-  ],
-  [
-    'a Qwen that takes two short sentences for one',
-    'qwen',
-    { alter: joining(), script: { ...saleScript(), sentences: saleScript().sentences.slice(0, 1) } },
-    [[/ten answers/, 'not seen', /^it takes them for \d sentences$/]],
-  ],
-  [
-    'a Qwen that can do nothing more after a refusal',
-    'qwen',
-    { alter: refusingAllAfterOne(), lacks },
-    [
-      [/Qwen translation .*voices exist/, 'DIFFERENT', /^it refuses Cindy, Sonrisa, Bodega \(/],
-      [/its own answer/, 'as assumed', /^yes: /],
-      [/next sentence begins/, 'as assumed', /^yes: \d+ went on to their end$/],
-      [/ten answers/, 'as assumed', /^12 answers to 12 sentences$/],
-    ],
-  ],
-  [
-    'a Qwen that closes the connection because of a voice',
-    'qwen',
-    { alter: closingUpon('not exist', () => []), lacks },
-    [[/Qwen translation .*voices exist/, 'DIFFERENT', /^it refuses Cindy, Sonrisa, Bodega \(Bad voice\)$/]],
-  ],
-  [
-    'a Qwen that says so before it closes',
-    'qwen',
-    { alter: closingUpon('not exist', (error) => [error]), lacks },
-    [
-      [
-        /Qwen translation .*voices exist/,
-        'DIFFERENT',
-        /^it refuses Cindy, Sonrisa, Bodega \(Invalid parameter[^;]*\)$/,
-      ],
-    ],
-  ],
-  [
     'a Qwen that has been asked too much for a while',
     'qwen',
     {
@@ -451,44 +393,7 @@ const cases: readonly Case[] = [
     [
       [/second minute/, 'as assumed', /nothing/],
       [/Qwen TTS .*first sound/, 'as assumed', /$/],
-      [/Qwen translation .*voices exist/, 'as assumed', /all 47/],
       [/Qwen translation .*models exist/, 'as assumed', /all 3/],
-    ],
-  ],
-  [
-    'a Qwen that names its default voice as well',
-    'qwen',
-    {
-      alter: naming(
-        () => 'Tina',
-        (voice) => ({ voice }),
-      ),
-    },
-    [
-      [/Qwen translation .*voices exist/, 'as assumed', /all 47/],
-      [
-        /name only the voice/,
-        'DIFFERENT',
-        /not for 46 of 47: \{"voice":"Cindy","audio.output.voice":"Tina"\} for Cindy/,
-      ],
-    ],
-  ],
-  [
-    'a Qwen that takes another voice in place of one',
-    'qwen',
-    { alter: naming((voice) => (voice === 'Sonrisa' ? 'Tina' : voice)) },
-    [
-      [/Qwen translation .*voices exist/, 'not seen', /no clear answer for Sonrisa \(it names Tina\)/],
-      [/name only the voice/, 'DIFFERENT', /not for 1 of 47: \{"audio.output.voice":"Tina"\} for Sonrisa/],
-    ],
-  ],
-  [
-    'a Qwen that takes only one voice on each connection',
-    'qwen',
-    { alter: naming(keepsFirstVoice) },
-    [
-      [/Qwen translation .*voices exist/, 'not seen', /no clear answer for .*, Chloe \(the time was up\)/],
-      [/name only the voice/, 'as assumed', /for 2\d voices/],
     ],
   ],
   [
@@ -501,13 +406,12 @@ const cases: readonly Case[] = [
     },
     [
       [/pieces of a growing text/, 'DIFFERENT', /another text/],
-      [/equal times/, 'DIFFERENT', /for 0 of 15/],
+      [/equal times/, 'DIFFERENT', /for 0 of 7/],
       [/in a lump/, 'DIFFERENT', /of sound came within/],
       [/finish the session/, 'DIFFERENT', /closes with 1000/],
       [/from the text/, 'DIFFERENT', /^2\.\d+ s/],
       [/voices exist/, 'DIFFERENT', /refuses zh_female_vv_uranus_bigtts \(/],
-      [/end of a voice/, 'DIFFERENT', /^15 times, up to 0\.10 s$/],
-      [/`usage` come/, 'DIFFERENT: harmless', /^every 1\.\d+ s, and in silence never$/],
+      [/end of a voice/, 'DIFFERENT', /^7 times, up to 0\.10 s$/],
       [/Japanese/, 'DIFFERENT', /not exist.* with `ja`, .*not exist.* with `crosslingual`$/],
     ],
   ],
@@ -527,7 +431,6 @@ const cases: readonly Case[] = [
     { alter: refusingJapaneseOnce() },
     [
       [/Japanese/, 'DIFFERENT', /^Too many unsupported characters with `ja`, \d\.\d+ s of sound with `crosslingual`$/],
-      [/`usage` come/, 'as assumed', /^every 1\.\d+ s, and in silence every 1\.\d+ s$/],
       [/end of a voice/, 'as assumed', /^no$/],
     ],
   ],
@@ -551,7 +454,6 @@ const cases: readonly Case[] = [
       [/after two minutes/, 'not seen', /$/],
       [/finish the session/, 'not seen', /$/],
       [/with words/, 'not seen', /$/],
-      [/`usage` come/, 'not seen', /$/],
       [/Japanese/, 'as assumed', /^\d\.\d+ s of sound with `ja`, \d\.\d+ s of sound with `crosslingual`$/],
     ],
   ],
@@ -569,25 +471,39 @@ const cases: readonly Case[] = [
       [/second minute/, 'not seen', /$/],
       [/report errors/, 'not seen', /$/],
       [/after two minutes/, 'DIFFERENT', /no$/],
-      [/with words/, 'DIFFERENT', /3 for 15 sentences/],
+      [/with words/, 'DIFFERENT', /3 for 7 sentences/],
       [/finish the session/, 'DIFFERENT', /no "sessionFinished" within 15 s/],
     ],
   ],
 ];
+function assertAnswers(lines: readonly string[], expected: Case[3]): void {
+  for (const [question, verdict, seen] of expected) {
+    const line = lines.find((each) => /^(DIFFERENT:|not seen|as assumed) /.test(each) && question.test(each)) ?? '';
+    const [found, , , , ...answer] = line.split(/ {2,}/);
+    assert.ok(found?.startsWith(verdict), line);
+    assert.match(answer.join(' '), seen);
+  }
+}
+
 for (const [name, provider, options, expected] of cases)
   test(name, async (t) => {
     const { letIn, lines } = await compare(t, provider, options);
     assert.ok(letIn);
-    for (const [question, verdict, seen] of expected) {
-      const line = lines.find((each) => /^(DIFFERENT:|not seen|as assumed) /.test(each) && question.test(each)) ?? '';
-      const [found, , , , ...answer] = line.split(/ {2,}/);
-      assert.ok(found?.startsWith(verdict), line);
-      assert.match(answer.join(' '), seen);
-    }
+    assertAnswers(lines, expected);
   });
 
+test("Qwen's old host", async (t) => {
+  const { lines } = await compare(t, 'qwen', {}, PROVIDER_HOSTS.dashscopeMainland);
+  assertAnswers(lines, [
+    [/`server_vad`\?/, 'as assumed', /^at the top$/],
+    [/Which voice/, 'as assumed', /^Ethan at the top$/],
+    [/previous_item_id/, 'as assumed', /^for 0 of 7 translations$/],
+    [/Chinese/, 'DIFFERENT: harmless', /^before 0 of 7 translations$/],
+  ]);
+});
+
 for (const [provider, unclear] of [
-  ['qwen', ['Does `usage` count its own answer only?']],
+  ['qwen', ['Is `usage` the running total of the connection?']],
   ['volcengine', []],
 ] as const)
   test(`a ${provider} that is as we assume, but always says the same, so that its \`usage\` decides nothing`, async (t) => {

@@ -16,10 +16,11 @@ import {
   type Timing,
 } from './conversation.ts';
 import { readJapanese } from './japanese.ts';
+import { speakOverMusic } from './music.ts';
 import { tryNames } from './names.ts';
 import type { Evidence } from './observations.ts';
 import { answerLines, answersOf, sideBySide, summaryOf } from './report.ts';
-import { conversationSpeech, shortSpeech, silence, spokenSentences } from './speech.ts';
+import { CHOSEN_VOICE, conversationSpeech, shortSpeech, silence, spokenSentences } from './speech.ts';
 import { createTurns } from './turns.ts';
 
 /** By then every conversation has ended, whatever a service does. The start and the report need a few seconds more. */
@@ -48,17 +49,19 @@ function sameForBoth() {
 
 async function ask(id: SpeechServiceId, access: Access, timing: Timing): Promise<Result> {
   const service: SpeechService = speechServices[id];
-  const { said, script } = sameForBoth();
+  const { script, ...same } = sameForBoth();
+  const said = id === 'qwenTranslation' ? { ...same.said, voice: CHOSEN_VOICE } : same.said;
   const server = await service.start({ script, timers: timing.timers });
   const isAnswered = sleep(MORE_AFTER_MS, timing.timers);
-  const [standIn, real, names, japanese] = await Promise.all([
+  const [overMusic, standIn, real, names, japanese] = await Promise.all([
+    speakOverMusic(id, access, timing),
     hold(service, { url: server.url, ca: server.certificate.cert }, said, timing),
     holdInTurn(service, access, said, timing),
     isAnswered.then(() => tryNames(id, access, timing)),
     isAnswered.then(() => readJapanese(id, access, timing)),
   ]);
   await server.close();
-  return { id, standIn, real, names, japanese };
+  return { id, overMusic, standIn, real, names, japanese };
 }
 
 function refusalOf({ name, keyVariable, hostVariable }: ProviderAccess, knock: Conversation): Refusal {
@@ -108,9 +111,11 @@ export async function compareWithReal(
   }
 
   const names = providers.map(({ name }) => name).join(' and ');
-  tell(`Talking with ${names} and with our stand-ins: a few sentences, two minutes of silence, and twelve short ones.`);
   tell(
-    `It takes about four minutes, never more than ${Math.ceil(LIMIT_MS / 60_000)}, and should cost about 10 US cents a provider.`,
+    `Talking with ${names} and with our stand-ins: speech over music, a few sentences, two minutes of silence, and more.`,
+  );
+  tell(
+    `It takes about three minutes, never more than ${Math.ceil(LIMIT_MS / 60_000)}, and should cost about 10 US cents a provider.`,
   );
 
   const limit = new AbortController();

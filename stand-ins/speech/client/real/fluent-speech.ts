@@ -1,45 +1,14 @@
 // What a conversation shows of sentences that follow each other quickly, as in every sale.
-import { accountRefusalIn } from '../../../../desktop/src/shared/providers/account-refusal.ts';
 import { asRecord, isOneOf, textOf } from '../../../../desktop/src/shared/values.ts';
-import { textOfEvent } from '../../../../desktop/ui/session/provider-events/provider-event.ts';
-import { isEmptyTranslationFinal } from '../../../../desktop/ui/session/provider-events/provider-text.ts';
 import { CHUNK_MS } from '../dialogues.ts';
-import { describeEnding, wordsOf, type Conversation } from './conversation.ts';
-import { errorsIn, eventsOf, letters, list, NOT_SEEN, sight, type Evidence, type Sight } from './observations.ts';
-import { shortSentences, spokenSentences } from './speech.ts';
+import type { Conversation } from './conversation.ts';
+import { list, NOT_SEEN, sight, type Evidence, type Sight } from './observations.ts';
+import { spokenSentences } from './speech.ts';
 
-/** So many calls Qwen allows, and leaves open whether an answer is one. */
-const CALLS_A_MINUTE = 10;
-/** A service that writes down less has left something out. Else it has taken two sentences for one. */
-const WRITTEN_SHARE = 0.8;
 /** By then it has noticed that the next sentence has begun. */
 const NOTICED_MS = 1000;
 const ENDLESS = 'never done';
 const BROKEN_OFF = ['cancelled', 'incomplete', ENDLESS];
-
-/** One that is missing among more than ten has another reason than the limit. */
-export function answersWithinAMinute({ real }: Evidence): Sight {
-  const fromMs = real.speechAtMs + shortSentences[0]!.startMs;
-  if (!(real.endedAtMs >= fromMs)) return NOT_SEEN;
-  const isLater = ({ atMs }: { readonly atMs: number }) => atMs >= fromMs;
-  const answered = eventsOf(real, 'translation_final').filter(
-    (event) => isLater(event) && !isEmptyTranslationFinal(event),
-  );
-  const seen = `${answered.length} answers to ${shortSentences.length} sentences`;
-  if (answered.length > CALLS_A_MINUTE) return sight(true, seen);
-
-  const reasons = [...errorsIn(real).filter(isLater).map(wordsOf), real.isWhole ? '' : describeEnding(real)];
-  const refusal = reasons.find((reason) => accountRefusalIn(reason) === 'quota');
-  if (refusal) return sight(false, `${seen}: ${refusal}`);
-  // Then the silence is to blame, or the connection.
-  if (answered.length === 0 || Number.isNaN(real.finishAtMs)) return sight(null, seen);
-  const said = letters(shortSentences.map(({ text }) => text).join(''));
-  const written = eventsOf(real, 'source_final').filter(isLater);
-  const isWritten = letters(written.map(textOfEvent).join('')).length >= WRITTEN_SHARE * said.length;
-  return isWritten && answered.length >= written.length
-    ? sight(null, `it takes them for ${written.length} sentences`)
-    : sight(false, seen);
-}
 
 interface Answer {
   /** The sentence that it translates, under Qwen's id. */

@@ -1,7 +1,8 @@
 // What a conversation shows of each answer that we want from a real service.
 import { createUsageMeter } from '../../../../desktop/src/membership/platform-route/usage.ts';
 import { VOLCENGINE_TTS_EXPLICIT_LANGUAGES } from '../../../../desktop/src/shared/providers/provider-languages.ts';
-import { asRecord } from '../../../../desktop/src/shared/values.ts';
+import { reportsNoSpeech } from '../../../../desktop/src/shared/providers/qwen-frames.ts';
+import { asRecord, textOf } from '../../../../desktop/src/shared/values.ts';
 import { FINISHES_WITHIN_MS } from '../../../../desktop/ui/session/hearing/assumptions.ts';
 import {
   textOfEvent,
@@ -17,14 +18,17 @@ import { seconds } from '../notes.ts';
 import { speechServices, type SpeechServiceId } from '../services.ts';
 import { describeEnding, isReady, isRefusal, LINGER_MS, reasonOf, wordsOf, type Conversation } from './conversation.ts';
 import type { JapaneseReading } from './japanese.ts';
+import type { Detector, OverMusic } from './music.ts';
 import type { NameKind, TriedName } from './names.ts';
-import { shortSentences, silence, spokenSentences } from './speech.ts';
+import { CHOSEN_VOICE, shortSentences, silence, speechOverMusic, spokenSentences } from './speech.ts';
 
 export interface Evidence {
   readonly real: Conversation;
   readonly standIn: Conversation;
   readonly names: readonly TriedName[];
   readonly japanese: readonly JapaneseReading[];
+  /** Only of Qwen's translation. */
+  readonly overMusic?: OverMusic;
 }
 
 /** `asAssumed` is null when the conversation does not show the answer; `seen` may then say why. */
@@ -38,6 +42,8 @@ const SENTENCE_GAP_MS = 1500;
 /** Sound that comes faster counts as a lump. The application then plays it faster, too. */
 const LUMP_SPEED = 2.5;
 const FIRST_SOUND_MS = 1000;
+/** A service that writes down less of what is said over music is deaf to it. */
+const HEARD_SHARE = 0.5;
 /** By then, the last sentence before the silence is answered. */
 const ANSWER_MS = 15_000;
 
@@ -72,7 +78,25 @@ export function lateness(
 export function turnDetection({ real }: Evidence): Sight {
   const [updated] = fieldsOf(real, 'session.updated');
   if (!updated) return NOT_SEEN;
-  return confirmsTurnDetection(updated) ? sight(true, 'yes') : sight(false, `no: ${JSON.stringify(updated.session)}`);
+  const { audio, ...session } = asRecord(updated.session);
+  if (!confirmsTurnDetection(updated)) return sight(false, `nowhere: ${JSON.stringify(updated.session)}`);
+  const isNested = asRecord(asRecord(audio).input).turn_detection;
+  return sight(
+    true,
+    list([isNested ? 'in `audio.input`' : '', session.turn_detection ? 'at the top' : ''].filter(Boolean)),
+  );
+}
+
+export function confirmedVoice({ real }: Evidence): Sight {
+  const [updated] = fieldsOf(real, 'session.updated');
+  const { voice, audio } = asRecord(updated?.session);
+  const places = { 'at the top': voice, 'in `audio.output`': asRecord(asRecord(audio).output).voice };
+  const named = Object.entries(places).filter(([, name]) => textOf(name));
+  if (named.length === 0) return updated ? sight(null, 'it names none') : NOT_SEEN;
+  return sight(
+    named.every(([, name]) => name === CHOSEN_VOICE),
+    list(named.map(([place, name]) => `${textOf(name)} ${place}`)),
+  );
 }
 
 export function speechEdges({ real }: Evidence): Sight {
@@ -116,15 +140,15 @@ const usagesIn = (talk: Conversation) =>
   fieldsOf(talk, 'response.done').flatMap(({ response }) => (response ? [asRecord(response).usage] : []));
 
 /** A short answer after a longer one decides: counted by itself, it has fewer tokens. */
-export function ownUsage({ real }: Evidence): Sight {
+export function runningTotal({ real }: Evidence): Sight {
   const written = usagesIn(real).map((usage) => Number(asRecord(usage).output_tokens));
   const lengths = translationsIn(real).map((event) => textOfEvent(event).length);
-  if (written.some((tokens, at) => tokens < written[at - 1]!)) return sight(true, `yes: ${written.join(', ')} tokens`);
+  if (written.some((tokens, at) => tokens < written[at - 1]!)) return sight(false, `no: ${written.join(', ')} tokens`);
   const isTotal =
     written.length === lengths.length &&
     written.every((tokens, at) => at === 0 || tokens > written[at - 1]!) &&
     lengths.some((length, at) => length < lengths[at - 1]! * 0.8);
-  if (isTotal) return sight(false, `no, a running total: ${written.join(', ')} tokens`);
+  if (isTotal) return sight(true, `yes: ${written.join(', ')} tokens`);
   return written.some(Number.isFinite) ? sight(null, `${written.join(', ')} tokens`) : NOT_SEEN;
 }
 
@@ -142,6 +166,7 @@ export function readableUsage({ real }: Evidence): Sight {
   return sight(true, 'yes');
 }
 
+/** Without any link, the application takes the text within an answer for its source. */
 export function linkedSources({ real }: Evidence): Sight {
   const answers = translationsIn(real);
   if (answers.length === 0) return NOT_SEEN;
@@ -153,7 +178,25 @@ export function linkedSources({ real }: Evidence): Sight {
         link.translationProviderUnitId === providerUnitId && sources.includes(link.sourceProviderUnitId ?? 'none'),
     ),
   );
-  return sight(linked.length === answers.length, `for ${linked.length} of ${answers.length} translations`);
+  return sight(
+    linked.length === answers.length || links.length === 0,
+    `for ${linked.length} of ${answers.length} translations`,
+  );
+}
+
+/** Compares the first words of each sentence with those of its translation. */
+export function sourceFirst({ real }: Evidence): Sight {
+  const beginnings = (...kinds: readonly ProviderEventKind[]) => {
+    const texts = real.events.filter((event) => kinds.includes(event.kind) && textOfEvent(event));
+    return [...Map.groupBy(texts, ({ providerUnitId }) => providerUnitId).values()].map(([first]) =>
+      real.events.indexOf(first!),
+    );
+  };
+  const sources = beginnings('source_partial', 'source_final');
+  const answers = beginnings('translation_partial', 'translation_final');
+  if (sources.length === 0 || answers.length === 0) return NOT_SEEN;
+  const early = answers.filter((answer, at) => sources[at]! < answer).length;
+  return sight(early === answers.length, `before ${early} of ${answers.length} translations`);
 }
 
 export function equalTimes({ real }: Evidence): Sight {
@@ -239,20 +282,6 @@ export function inSilence({ real }: Evidence, fromMs: number, toMs: number): Sig
   return sight(true, list(heard.map(({ event }) => event)) || 'nothing');
 }
 
-export function usageRhythm({ real }: Evidence): Sight {
-  if (!(real.endedAtMs >= real.speechAtMs + silence.endMs)) return NOT_SEEN;
-  function averageMs(fromMs: number, toMs: number): number {
-    const isWithin = (atMs: number) => atMs >= real.speechAtMs + fromMs && atMs < real.speechAtMs + toMs;
-    return (toMs - fromMs) / real.heard.filter(({ event, atMs }) => event === 'usage' && isWithin(atMs)).length;
-  }
-  const rhythms = [averageMs(0, silence.startMs), averageMs(silence.startMs + ANSWER_MS, silence.endMs)];
-  const [spoken, silent] = rhythms.map((ms) => (Number.isFinite(ms) ? `every ${seconds(ms)}` : 'never'));
-  return sight(
-    rhythms.every((ms) => Math.abs(ms - 1000) < 200),
-    `${spoken}, and in silence ${silent}`,
-  );
-}
-
 export function afterSilence({ real }: Evidence): Sight {
   const answer = translationsIn(real).find(({ atMs }) => atMs >= real.speechAtMs + shortSentences[0]!.startMs);
   if (answer) return sight(true, 'yes');
@@ -274,14 +303,13 @@ const noneBut = (found: readonly string[], { isWhole }: Conversation) =>
   found.length > 0 ? sight(false, list(found)) : isWhole ? sight(true, 'none') : NOT_SEEN;
 
 /** The application also takes other events for an error, such as a "response.done" that failed. */
-export const errorsIn = ({ heard }: Conversation) =>
-  heard.filter((message) => isRefusal(message) || message.means?.kind === 'error');
-
-export const errors = ({ real }: Evidence): Sight =>
-  noneBut(
-    errorsIn(real).map((message) => `${message.event}: ${wordsOf(message)}`),
+export function errors({ real }: Evidence): Sight {
+  const found = real.heard.filter((message) => isRefusal(message) || message.means?.kind === 'error');
+  return noneBut(
+    found.map((message) => `${message.event}: ${wordsOf(message)}`),
     real,
   );
+}
 
 export function newEvents({ real, standIn }: Evidence): Sight {
   const known = standIn.heard.map(({ event }) => event);
@@ -296,6 +324,20 @@ export function firstSound({ real }: Evidence): Sight {
   const [ready, sound] = [real.heard.find(isReady), real.heard.find(({ audio }) => audio?.length)];
   if (!ready || !sound) return NOT_SEEN;
   return sight(sound.atMs - ready.atMs <= FIRST_SOUND_MS, seconds(sound.atMs - ready.atMs));
+}
+
+export function hearsOverMusic({ overMusic }: Evidence, detector: Detector): Sight {
+  const talk = overMusic?.[detector];
+  const updated = talk?.heard.find(isReady);
+  if (!talk || !updated) return NOT_SEEN;
+  if (!confirmsTurnDetection(updated.fields, detector)) return sight(null, 'it does not confirm it');
+  const count = (texts: readonly string[]) => letters(texts.join('')).length;
+  const written = count(eventsOf(talk, 'source_final').map(textOfEvent));
+  const said = count(speechOverMusic.spans.map(({ text }) => text));
+  const seen = `it writes down ${written} of ${said} characters`;
+  if (written >= HEARD_SHARE * said) return sight(true, seen);
+  const reason = reasonOf(talk);
+  return talk.isWhole || reportsNoSpeech(reason) ? sight(false, seen) : sight(null, reason || describeEnding(talk));
 }
 
 /** Nobody here can hear which one sounds better. */
@@ -321,10 +363,10 @@ export function japaneseReadings({ japanese }: Evidence, id: SpeechServiceId): S
 export function existing({ names: allNames }: Evidence, wanted: NameKind): Sight {
   const tried = allNames.filter(({ kind }) => kind === wanted);
   const known = tried.filter(({ name }) => name !== NO_SUCH_NAME);
-  const those = (...outcomes: TriedName['outcome'][]) => known.filter(({ outcome }) => outcomes.includes(outcome));
+  const those = (wanted: TriedName['outcome']) => known.filter(({ outcome }) => outcome === wanted);
   const describe = (names: readonly TriedName[]) =>
     `${list(names.map(({ name }) => name))} (${list(names.map(({ reason }) => reason))})`;
-  const [refused, unclear] = [those('refused'), those('unclear', 'unasked')];
+  const [refused, unclear] = [those('refused'), those('unclear')];
   const seen = [
     refused.length > 0 && `it refuses ${describe(refused)}`,
     unclear.length > 0 && `no clear answer for ${describe(unclear)}`,
@@ -333,15 +375,4 @@ export function existing({ names: allNames }: Evidence, wanted: NameKind): Sight
   if (tried.some(({ name, outcome }) => name === NO_SUCH_NAME && outcome === 'taken'))
     return sight(null, `it also takes "${NO_SUCH_NAME}"`);
   return known.length > 0 ? sight(true, `all ${known.length}`) : NOT_SEEN;
-}
-
-export function confirmedVoices({ names }: Evidence): Sight {
-  const voicesIn = ({ confirmed = {} }: TriedName) => Object.values(confirmed).filter(Boolean);
-  const known = names.filter((tried) => tried.name !== NO_SUCH_NAME && voicesIn(tried).length > 0);
-  if (known.length === 0) return NOT_SEEN;
-  const others = known.filter((tried) => voicesIn(tried).some((voice) => voice !== tried.name));
-  const [first] = others;
-  if (!first) return sight(true, `for ${known.length} voices`);
-  const example = `${JSON.stringify(first.confirmed)} for ${first.name}`;
-  return sight(false, `not for ${others.length} of ${known.length}: ${example}`);
 }

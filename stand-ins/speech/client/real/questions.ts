@@ -2,13 +2,13 @@
 import { FINISHES_WITHIN_MS, NOTICES_WITHIN_MS } from '../../../../desktop/ui/session/hearing/assumptions.ts';
 import { ASKED_SILENCE_MS } from '../dialogues.ts';
 import type { SpeechServiceId } from '../services.ts';
-import { answersWithinAMinute, brokenOff, sentAnew } from './fluent-speech.ts';
+import { brokenOff, sentAnew } from './fluent-speech.ts';
 import {
   afterSilence,
   answers,
   anyAnswer,
   appendedTexts,
-  confirmedVoices,
+  confirmedVoice,
   equalTimes,
   errors,
   existing,
@@ -16,22 +16,23 @@ import {
   firstSound,
   firstWord,
   growingTexts,
+  hearsOverMusic,
   inSilence,
   japaneseReadings,
   lateness,
   linkedSources,
   lumps,
   newEvents,
-  ownUsage,
   readableUsage,
+  runningTotal,
+  sourceFirst,
   speechEdges,
   turnDetection,
-  usageRhythm,
   voiceEnds,
   type Evidence,
   type Sight,
 } from './observations.ts';
-import { silence } from './speech.ts';
+import { CHOSEN_VOICE, silence } from './speech.ts';
 
 export interface Question {
   readonly question: string;
@@ -52,7 +53,13 @@ const EVENTS = 'desktop/ui/session/provider-events';
 const RECOVERY = 'desktop/ui/session/connection/connection-recovery.ts';
 const USAGE = 'desktop/src/membership/platform-route/usage.ts';
 const CONFIGS = 'desktop/src/shared/providers/provider-configs.ts';
-const OUR_PACE = 'stand-ins/speech/answering';
+const OUR_PACE = 'stand-ins/speech/answering/voice.ts';
+const OUR_ANSWERS = {
+  qwenTranslation: 'stand-ins/speech/qwen/qwen-translation.ts',
+  volcengineAst: 'stand-ins/speech/volcengine/volcengine-ast.ts',
+} as const;
+/** The first is what every sale begins with, and the second what helps when that hears nobody. */
+const DETECTORS = ['server_vad', 'speaker_detection'] as const;
 
 const PARSERS = {
   qwenTranslation: `${EVENTS}/qwen-event-parser.ts`,
@@ -60,7 +67,6 @@ const PARSERS = {
 } as const;
 
 const VOICE_LISTS = {
-  qwenTranslation: 'desktop/src/providers/catalog/qwen38-voices.ts',
   qwenTts: CONFIGS,
   seedTts: 'desktop/src/shared/providers/provider-languages.ts',
 } as const;
@@ -71,23 +77,22 @@ const each = (files: Partial<Record<SpeechServiceId, string>>, question: Omit<Qu
 
 /** By what it means for the sales when a service answers otherwise, the worst first. */
 export const QUESTIONS = {
+  'loses speech over music': DETECTORS.map((detector) => ({
+    question: `Does \`${detector}\` hear speech over music?`,
+    assumed: 'yes',
+    file: `${EVENTS}/session-update.ts`,
+    of: ['qwenTranslation'],
+    see: (evidence) => hearsOverMusic(evidence, detector),
+  })),
   'stops every sale': [
     {
-      question: 'Does it confirm `server_vad`?',
-      assumed: 'yes',
+      question: 'Where does it confirm `server_vad`?',
+      assumed: 'in `audio.input`, or at the top',
       file: `${EVENTS}/session-update.ts`,
       of: ['qwenTranslation'],
       see: turnDetection,
     },
     ...each(PARSERS, { question: 'Do we find a translation in what it says?', assumed: 'yes', see: anyAnswer }),
-    {
-      // It allows ten calls a minute. If each answer is one, no sale can run on an ordinary account.
-      question: 'Does it give more than ten answers a minute?',
-      assumed: 'yes',
-      file: RECOVERY,
-      of: ['qwenTranslation'],
-      see: answersWithinAMinute,
-    },
   ],
   'stops platform sales': [
     {
@@ -97,16 +102,16 @@ export const QUESTIONS = {
       of: ['qwenTranslation'],
       see: readableUsage,
     },
+  ],
+  'costs something': [
     {
-      // A running total would be charged again with each answer, until the wallet is empty.
-      question: 'Does `usage` count its own answer only?',
+      // If it counts each answer by itself, a platform session pays only for the longest one.
+      question: 'Is `usage` the running total of the connection?',
       assumed: 'yes',
       file: USAGE,
       of: ['qwenTranslation'],
-      see: ownUsage,
+      see: runningTotal,
     },
-  ],
-  'costs something': [
     {
       question: 'Does it answer each sentence with words?',
       assumed: 'yes',
@@ -134,11 +139,11 @@ export const QUESTIONS = {
       see: (evidence) => existing(evidence, 'voice'),
     }),
     {
-      question: 'Does `session.updated` name only the voice that we ask for?',
-      assumed: 'yes',
+      question: 'Which voice does it confirm, and where?',
+      assumed: `${CHOSEN_VOICE}, as we ask for it`,
       file: 'desktop/src/providers/qwen/qwen-protocol.ts',
       of: ['qwenTranslation'],
-      see: confirmedVoices,
+      see: confirmedVoice,
     },
     {
       question: 'Does each of our models exist?',
@@ -196,24 +201,20 @@ export const QUESTIONS = {
       of: ['qwenTranslation'],
       see: (evidence) => lateness(evidence, 'endMs', ASKED_SILENCE_MS + 1000, 'speech_stopped'),
     },
-    {
+    ...each(OUR_ANSWERS, {
       question: 'How late is the first text, from the first sound of a sentence?',
-      assumed: 'up to 3 s',
-      file: `${OUR_PACE}/interpreter.ts`,
-      of: translations,
-      see: (evidence) => lateness(evidence, 'startMs', 3000, 'translation_partial', 'translation_final'),
-    },
-    {
+      assumed: 'up to 5 s',
+      see: (evidence) => lateness(evidence, 'startMs', 5000, 'translation_partial', 'translation_final'),
+    }),
+    ...each(OUR_ANSWERS, {
       question: 'How late is the first sound?',
       assumed: 'up to 5 s',
-      file: `${OUR_PACE}/interpreter.ts`,
-      of: translations,
       see: (evidence) => lateness(evidence, 'startMs', 5000, 'audio'),
-    },
+    }),
     {
       question: 'How late is the first sound, from the text?',
       assumed: 'up to 1 s',
-      file: `${OUR_PACE}/voice.ts`,
+      file: OUR_PACE,
       of: voices,
       see: firstSound,
     },
@@ -247,7 +248,7 @@ export const QUESTIONS = {
     },
     {
       question: 'Does `previous_item_id` name the source of a translation?',
-      assumed: 'yes',
+      assumed: 'always, or never',
       file: `${SENTENCES}/pairing/source-translation-relation-map.ts`,
       of: ['qwenTranslation'],
       see: linkedSources,
@@ -285,23 +286,23 @@ export const QUESTIONS = {
       see: equalTimes,
     },
     {
-      question: 'How often does `usage` come?',
-      assumed: 'each second',
-      file: 'stand-ins/speech/volcengine/volcengine-ast.ts',
-      of: ['volcengineAst'],
-      see: usageRhythm,
+      question: 'Does the Chinese come before its translation?',
+      assumed: 'yes',
+      file: 'stand-ins/speech/qwen/qwen-turn.ts',
+      of: ['qwenTranslation'],
+      see: sourceFirst,
     },
     {
       question: 'Do growing texts come as `.delta` or as `.text`?',
       assumed: '.delta',
-      file: 'stand-ins/speech/qwen/qwen-translation.ts',
+      file: 'stand-ins/speech/qwen/qwen-turn.ts',
       of: ['qwenTranslation'],
       see: growingTexts,
     },
     {
       question: "Does a sentence's sound come bit by bit, or in a lump?",
       assumed: 'bit by bit',
-      file: `${OUR_PACE}/voice.ts`,
+      file: OUR_PACE,
       of: all,
       see: lumps,
     },

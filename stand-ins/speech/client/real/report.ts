@@ -57,13 +57,13 @@ function describeFields({ fields, text = '' }: Message): string {
   return JSON.stringify(rest);
 }
 
-/** Only the first of each is printed. */
-const EACH_SECOND = ['usage', 'audioMuted'];
+/** Comes each second, so that only the first one is printed. */
+const SILENCE_REPORT = 'audioMuted';
 
 function entriesOf(talk: Conversation, voiceRate: number): readonly Entry[] {
   const noteOf = createNotes(voiceRate, describeFields);
-  const firsts = EACH_SECOND.map((wanted) => talk.heard.find(({ event }) => event === wanted));
-  const printed = talk.heard.filter((message) => !EACH_SECOND.includes(message.event) || firsts.includes(message));
+  const firstReport = talk.heard.find(({ event }) => event === SILENCE_REPORT);
+  const printed = talk.heard.filter((message) => message.event !== SILENCE_REPORT || message === firstReport);
   const entries = printed.flatMap((message) => {
     const note = noteOf(message);
     return note === null ? [] : { atMs: message.atMs, event: message.event, note };

@@ -275,12 +275,6 @@ const platformFailures: [string, Fault, object, string][] = [
   ],
   ['a minute without speech', { kind: 'error', message: UNHEARD }, NOTHING_HEARD, 'provider error'],
   [
-    'a minute without speech, in an old-style error,',
-    { kind: 'frame', frame: JSON.stringify({ code: 'InvalidParameter', message: UNHEARD, request_id: 'planted' }) },
-    NOTHING_HEARD,
-    'provider error',
-  ],
-  [
     'a close for a minute without speech',
     { kind: 'close', code: 1007, reason: UNHEARD },
     NOTHING_HEARD,
@@ -291,4 +285,18 @@ for (const [what, fault, error, reason] of platformFailures)
   test(`on the platform's route ${what} is told in fixed words`, async (t) => {
     const page = await onPlatformRoute(t, fault, refuseQuotedToken);
     assert.deepEqual([await page.closed, page.events], [[1011, reason], [{ type: 'error', error }]]);
+  });
+
+for (const [message, code, category] of [
+  [UNHEARD, 'no_semantic_result', 'other'],
+  ['planted: the voice is not supported', 'InvalidParameter', 'parameter'],
+])
+  test(`on the platform's route an old-style error is told as ${code}, in no words of the provider`, async (t) => {
+    const frame = JSON.stringify({ code: 'InvalidParameter', message, request_id: 'planted' });
+    const page = await onPlatformRoute(t, { kind: 'frame', frame });
+    assert.deepEqual(await page.closed, [1011, 'provider error']);
+    const verdict = classifyQwenServerFrame(page.events.at(-1));
+    assert.partialDeepStrictEqual(verdict, {
+      metadata: { providerErrorCode: code, providerErrorCategory: category },
+    });
   });

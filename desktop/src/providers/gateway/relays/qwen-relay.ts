@@ -50,7 +50,10 @@ interface RelayOptions extends Timing {
   readonly onProviderFrame?: (frame: PlainRecord) => void;
 }
 
-/** On the platform's route the key is the maker's, and of what goes wrong the page learns only what `reasonCodeIn` returns. */
+/**
+ * On the platform's route the key is the maker's. Of what goes wrong the page learns only what `reasonCodeIn` returns, or an
+ * old-style error without its words.
+ */
 interface PlatformRoute {
   readonly kind: 'translation';
   readonly directCredentialBoundary: true;
@@ -162,7 +165,7 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
       if (typeof code === 'string') tellReason(`${code} ${textOf(message)}`);
       throw new Error('千问返回了无法识别的协议帧');
     }
-    if (verdict.kind !== 'event') return endOnLegacyError(verdict.metadata, text);
+    if (verdict.kind !== 'event') return endOnLegacyError(verdict.metadata);
     // The hook gets the unredacted frame, so that it can detect a quoted token.
     showToHook(text === received ? verdict.record : asRecord(parseJson(received)));
     client.send(text);
@@ -184,10 +187,9 @@ export function createQwenRelay(client: WebSocket, options: QwenRelayOptions): W
     });
   }
 
-  function endOnLegacyError(metadata: QwenLegacyErrorMetadata, text: string): void {
+  function endOnLegacyError(metadata: QwenLegacyErrorMetadata): void {
     log('provider_error', { outcome: 'failed', ...metadata, rawProviderErrorPersisted: false });
-    if (onPlatform) tellPlatformError(text);
-    else sendJson(client, normalizedLegacyProviderErrorEvent(metadata));
+    sendJson(client, normalizedLegacyProviderErrorEvent(metadata));
     end(CLOSE.providerError);
   }
 

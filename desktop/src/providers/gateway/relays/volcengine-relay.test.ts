@@ -3,7 +3,7 @@ import { test, type TestContext } from 'node:test';
 import type { LineFault } from '../../../../../stand-ins/speech/faults.ts';
 import { saleScript } from '../../../../../stand-ins/speech/script.ts';
 import { astResponse } from '../../../../../stand-ins/speech/volcengine/ast-messages.ts';
-import { durationMs, pcmBytes } from '../../../../../stand-ins/wav.ts';
+import { pcmBytes } from '../../../../../stand-ins/wav.ts';
 import { mandarinSpeech } from '../../../../../tests/fixtures/speech/mandarin.ts';
 import { until } from '../../../base/testing/until.ts';
 import { DEFAULT_PROVIDER_CONFIGS } from '../../../shared/providers/provider-configs.ts';
@@ -43,7 +43,7 @@ test('speech goes up byte for byte; source, translation and voice come down', as
     assert.ok(Math.abs(Number(end_time) - speech.spans[2]!.endMs) < 300);
   }
   for (const type of ['response.audio.started', 'response.audio.done']) assert.equal(page.heard(type).length, 3);
-  assert.equal(page.heard('usage').length, Math.floor(durationMs(speech) / 1000));
+  assert.equal(page.heard('usage').length, 4);
   assert.ok(page.audio().length > 3 * 32_000);
   assert.deepEqual(page.events.at(-1), { type: 'session.finished' });
   assert.equal(rig.logged('direct.volcengine.actual_dial_observed')[0]?.connectionGeneration, 7);

@@ -56,6 +56,7 @@ export const FAULTY_REPLIES = {
   'status-429': status(429),
   'status-500': status(500),
   arrears: status(400, 'Access denied, please make sure your account is in good standing.'),
+  'wrong-workspace': status(400, 'Workspace endpoint is invalid.'),
   'bill-overdue': status(429, 'The postpaid bill is overdue.'),
   'free-tier-spent': status(403, 'The free tier of the model has been exhausted.'),
   'long-refusal': status(400, 'model '.repeat(150_000)),

@@ -136,6 +136,8 @@ step('Qwen with its voice, in the workbench: a correction outlasts a pause, whic
 step('Qwen, subtitles only, at its old address', async () => {
   await errands.inSupportMode(seller, async () => {
     await press('设置', '翻译服务');
+    // The form is filled before it is shown.
+    await field('业务空间 ID').waitFor();
     // No screen shows this field, but settings from earlier versions may hold it.
     await main()
       .locator('#qwen-ws-url')

@@ -22,9 +22,9 @@ export function isProviderIdentifier(text: string): boolean {
 }
 
 /**
- * An API key that was pasted in its place would be stored in the clear, and dialled as a part of a host's name. Digits alone
- * are the number of the account or of the key.
+ * The id becomes one part of a host's name. With another address in its place, that name would lead nowhere, and an API key would
+ * be stored in the clear. Digits alone are the number of the account or of the key.
  */
 export function isWorkspaceId(text: string): boolean {
-  return isProviderIdentifier(text) && !/^(?:sk-|\d+$)/.test(text);
+  return /^(?!sk-|\d+$)[\w-]+$/i.test(text);
 }

@@ -14,7 +14,6 @@ export const MESSAGE_PATTERN_RULES: readonly (readonly [pattern: RegExp, text: s
   [/资料词对超过 100 条或 32 KiB|原有会话词表超过 100 条或 32 KiB/, '资料内容过多，请拆分资料或移除部分译法后重试。'],
   [/会员未登录|会员尚未登录|未登录会员|未登录，请登录会员账号/, USER_MESSAGES_BY_CODE.MEMBERSHIP_SESSION_REQUIRED],
   [/未保存密钥|密钥尚未保存/, '翻译服务尚未设置，请检查服务设置。'],
-  [/需要填写业务空间 ID|完整自定义 WSS 地址/, '翻译服务的设置还不完整，请到服务设置里补全后再开始。'],
   [
     /会员服务返回了无法识别的数据|服务器返回的信息未通过校验|服务返回的信息暂时无法读取/,
     USER_MESSAGES_BY_CODE.MEMBERSHIP_RESPONSE_INVALID,

@@ -81,7 +81,7 @@ const cases: [string, unknown, string][] = [
   [
     "the test of a service that can't be reached",
     '网络连接失败',
-    '连不上翻译服务。请检查网络、VPN 和电脑时间；千问的“业务空间 ID”填错时，也可能连不上。',
+    '连不上翻译服务。请检查网络、VPN 和电脑时间，再测试一次。',
   ],
   ['the check of the chat with a spent quota', CHAT_CHECK_UNPAID, CHAT_CHECK_UNPAID],
   ['a second connection under the name that is filled in for each', 'API 连接名称不能重复', 'API 连接名称不能重复'],

@@ -11,8 +11,7 @@ const KEY_SPENT =
   '接口欠费、额度用完、没有实名认证，或用得太频繁。请充值或完成认证，千问还要在控制台关掉“免费额度用完即停”；都没问题时，请过几分钟再测试。';
 const TEST_REFUSED =
   '翻译服务没有接受这次测试。请核对密钥，千问还有“业务空间 ID”，并到服务商的网站看看是否欠费或未开通；都没问题时，请过几分钟再测试。';
-/** The id is a part of Qwen's address. */
-const SERVICE_NOT_REACHED = '连不上翻译服务。请检查网络、VPN 和电脑时间；千问的“业务空间 ID”填错时，也可能连不上。';
+const SERVICE_NOT_REACHED = '连不上翻译服务。请检查网络、VPN 和电脑时间，再测试一次。';
 const NOT_A_TERM_BACKUP = '这不是汀帆同传导出的专用词备份，请重新选择文件。';
 const NOT_A_RULE_PACKAGE = '这不是市场规则包。“导出规则”得到的文件不能再导入，请选择原来的规则包。';
 
@@ -21,7 +20,7 @@ export const CHAT_NOT_AGREED = '公屏尚未获得单独同意。不用公屏翻
 
 /** The host has one word for all these mistakes. */
 export const KEY_REFUSED: Readonly<Record<ProviderId, string>> = {
-  qwen: '密钥被翻译服务拒绝。可能是密钥不完整，或用了不能用的密钥（千问AI平台的，或 sk-sp- 开头的）：请到阿里云百炼新建一个，马上复制。也可能是“业务空间 ID”不对：请到百炼的“业务空间管理”核对。',
+  qwen: '密钥被翻译服务拒绝。可能是密钥不完整，或用了不能用的密钥（千问AI平台的、sk-sp- 开头的，或其他地域的）：请到阿里云百炼的北京地域新建一个，马上复制。也可能是“业务空间 ID”不对：请到百炼的“业务空间管理”核对。',
   volcengine:
     '密钥被翻译服务拒绝。可能是密钥不完整，或用了火山方舟的密钥：请到豆包语音的控制台重新复制。也可能是密钥所属的项目没有开通服务：请到那里的“开通管理”，开通同声传译和语音合成。',
 };

@@ -140,7 +140,7 @@ const built = [
   ],
   [
     buildQwenRealtimeUrl,
-    { workspaceId: 'https://llm-1.cn-beijing.maas.aliyuncs.com/compatible-mode/v1' },
+    { workspaceId: 'WSS://llm-1.CN-BEIJING.maas.aliyuncs.com:443/api-ws/v1/realtime' },
     `wss://llm-1.cn-beijing.maas.aliyuncs.com/api-ws/v1/realtime?${QWEN_MODEL}`,
   ],
   [buildQwenRealtimeUrl, { realtimeWsUrl: CUSTOM, advancedRealtimeWsConfirmed: true }, `${CUSTOM}?${QWEN_MODEL}`],
@@ -155,7 +155,11 @@ for (const [build, block, address] of built) test(`builds ${address}`, () => ass
 
 const unbuildable = [
   [buildQwenRealtimeUrl, {}, '千问本机直连需要填写业务空间 ID，或填写完整自定义 WSS 地址'],
-  [buildQwenRealtimeUrl, { workspaceId: 'evil.test:1' }, '千问本机直连需要填写业务空间 ID，或填写完整自定义 WSS 地址'],
+  [
+    buildQwenRealtimeUrl,
+    { workspaceId: 'ws-1.us-east-1.maas.aliyuncs.com' },
+    '千问本机直连需要填写业务空间 ID，或填写完整自定义 WSS 地址',
+  ],
   [buildQwenRealtimeUrl, { workspaceId: 'sk-1' }, '千问本机直连需要填写业务空间 ID，或填写完整自定义 WSS 地址'],
   [buildQwenRealtimeUrl, { workspaceId: 'w1', realtimeWsUrl: CUSTOM }, '千问自定义实时接口尚未完成高级地址确认'],
   [buildQwenTtsUrl, { ttsWsRejected: true }, '千问自定义 TTS 接口尚未完成高级地址确认'],

@@ -65,13 +65,18 @@ const cancellation = () => codedError(PUBLIC_CHAT_STOPPED, failureTexts(null).ca
 /** Counts as a refused key, so the seller is told for as long as it lasts. */
 const unpaid = () => exchangeError('unauthorized', CHAT_UNPAID);
 
+/** A wrong workspace id has neither of the two statuses of a refused key. */
+const wrongWorkspace = () => exchangeError('unauthorized', '公屏翻译鉴权失败，请核对千问 API Key 和业务空间 ID');
+
 /** With a status of 429, any other quota is back in a minute. */
 const UNPAID_BILL = /overdue|commodity|free allocated quota/i;
 
 function failureOf(reply: Exclude<JsonExchange, { failure: null }>): Error {
   const { refusal = '' } = reply;
   const isLimit = reply.failure === 'too-many' && !UNPAID_BILL.test(refusal);
-  if (!isLimit && accountRefusalIn(refusal) === 'quota') return unpaid();
+  const reason = accountRefusalIn(refusal);
+  if (!isLimit && reason === 'quota') return unpaid();
+  if (reply.failure === 'other-status' && reason === 'authentication') return wrongWorkspace();
   return exchangeError(reply.failure, failureTexts(reply.status)[reply.failure]);
 }
 

@@ -1,7 +1,7 @@
 // Picks the member's Qwen connection and key for the chat's translations, and the official address that goes with them.
 import { markValue } from '../../shared/generation.ts';
 import { qwenTextHost, sanitizeProviderConfigs } from '../../shared/providers/provider-configs.ts';
-import { ENDPOINT_KEYS, isOfficialProviderEndpointHost } from '../../shared/providers/provider-endpoints.ts';
+import { ENDPOINT_KEYS } from '../../shared/providers/provider-endpoints.ts';
 import type {
   ApiConnection,
   ProtocolKind,
@@ -21,10 +21,7 @@ export interface PublicChatTranslationConnection {
 const sanitize = (config: unknown) => sanitizeProviderConfigs({ qwen: config }).qwen;
 
 export function buildQwenMtEndpoint(config: unknown): string {
-  const url = URL.parse(`https://${qwenTextHost(sanitize(config))}/compatible-mode/v1/chat/completions`);
-  // The workspace id is the seller's own text, and must not lead the key to another host.
-  if (!url || !isOfficialProviderEndpointHost('qwen', url.hostname)) throw new Error(INCOMPATIBLE);
-  return url.href;
+  return new URL(`https://${qwenTextHost(sanitize(config))}/compatible-mode/v1/chat/completions`).href;
 }
 
 /** A key that is meant for another host, even a confirmed one, is never sent to the official one. */

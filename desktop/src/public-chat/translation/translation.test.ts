@@ -112,11 +112,11 @@ test('the key goes only to the official host of its region and workspace', () =>
   const endpoint = (config: object) => accessOf({ credentials: { apiKey: 'key' }, config }).endpoint;
   assert.match(endpoint({ region: 'singapore' }), /^https:\/\/dashscope-intl\.aliyuncs\.com\/compatible-mode/);
   assert.match(endpoint({ workspaceId: 'shop' }), /^https:\/\/shop\.cn-beijing\.maas\.aliyuncs\.com\//);
+  assert.match(endpoint({ workspaceId: 'own.example:443' }), /^https:\/\/dashscope\.aliyuncs\.com\//);
   const refused = [
     { realtimeWsUrl: 'wss://own.example/', advancedRealtimeWsConfirmed: true },
     { ttsWsUrl: 'wss://dashscope-intl.aliyuncs.com/' },
     { ttsWsRejected: true },
-    { workspaceId: 'own.example:443' },
   ];
   for (const config of refused) assert.throws(() => endpoint(config), /同域的 API 连接/);
 });
@@ -153,6 +153,7 @@ test('each fault of the model has its own text, and nothing is asked twice', asy
   const translate = () => translator.translate({ text: 'hello', targetLanguage: 'zh' });
   const cases = [
     ['status-403', /鉴权失败/],
+    ['wrong-workspace', /业务空间 ID/],
     ['arrears', /欠费/],
     ['free-tier-spent', /欠费/],
     ['bill-overdue', /欠费/],

@@ -45,7 +45,7 @@ function safeIdentifier(value: unknown, fallback: string): string {
 /** The provider shows the id at the head of an address, the "API Host", of which sellers copy more than the id. */
 export function workspaceIdOf(value: unknown): string {
   const text = plainString(value, 128);
-  const id = /^(?:https?:\/\/)?([^/]*?)\.(?:cn-beijing|ap-southeast-1)\b/.exec(text)?.[1] ?? text;
+  const id = /^(?:\w+:\/\/)?([^/]*?)\.(?:cn-beijing|ap-southeast-1)\b/i.exec(text)?.[1] ?? text;
   return isWorkspaceId(id) ? id : '';
 }
 

@@ -48,7 +48,7 @@ export function createSessionParts(ctx: SessionContext) {
   const kept = new KeptSpeech(ctx.requestedSilenceMs);
   const hearing = new ProviderHearing({ ctx, ending, kept, link, onConnectionFault, onConnectionSpent });
   const upload = new AudioUpload({ ctx, ending, hearing, input, kept, link, onConnectionFault, progress });
-  const analysis = new InputAnalysis({ ctx, ending, input, latencies, link, onMicrophoneFault, progress });
+  const analysis = new InputAnalysis({ ctx, ending, hearing, input, latencies, link, onMicrophoneFault, progress });
   const providerVoice = new ProviderVoice({ ctx, echo, latencies, link, output, progress, subtitles });
   const separateVoice = new SeparateVoice({
     ctx,

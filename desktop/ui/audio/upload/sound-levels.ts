@@ -20,6 +20,8 @@ const ROOM_MARGIN = 1.5;
 const ROOM_DEPTH = 8;
 /** No song pauses for so long. */
 const SONG_END_CHUNKS = 30;
+/** How much quieter than the voice a song in the room is. */
+const SONG_RANGE = 2.2;
 /** How much louder than the music something must be that was said over it. */
 const MUSIC_MARGIN = 1.5;
 /** How much quieter than the last sentences the loudest syllables of the next one may be, whatever the music is like. */
@@ -84,6 +86,7 @@ export class SoundLevels {
   }
 
   learnVoice(translated: readonly Sound[]): void {
+    if (translated.length === 0) return;
     // The third loudest is no crack, unless there is hardly any speech.
     const [loudest = 0, , loud = 0] = loudestFirst(translated);
     this.#voice = Math.max(loud, loudest / VOICE_RANGE, VOICE_DECAY * this.#voice);
@@ -149,6 +152,12 @@ export class SoundLevels {
   /** A soft voice may also be a song in the room, which is as loud as a second presenter. This is none. */
   isLoudVoice({ level }: Sound): boolean {
     return level > this.#voice / ROOM_RANGE;
+  }
+
+  /** The seller may speak half as loudly as usual, and a song in the room is hardly ever so loud for long. */
+  sentencesIn<Heard extends Sound>(sounds: readonly Heard[]): Heard[] {
+    const parts = splitAtPauses(sounds.filter(({ level }) => level > this.#voice / SONG_RANGE));
+    return parts.filter(({ length }) => length >= SENTENCE_CHUNKS).flat();
   }
 
   /** Returns what may be speech that a provider has missed. No cough that it has passed over can hide a sentence. */

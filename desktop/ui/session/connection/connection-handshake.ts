@@ -126,6 +126,7 @@ export class ConnectionHandshake {
     events.record('provider.translation_session_rejected', { phase, ...errorEventFields(event) });
     // Nothing was said yet: a refused content is one of the seller's terms.
     const refusesSettings = event.refusesSettings || event.refusesSpeech;
+    if (refusesSettings) this.#noteRefusedDetection();
     if (phase === 'initial-handshake')
       this.#parts.link.noteRejection(ownAccountRefusal(settings, event.accountRefusal), refusesSettings);
     this.#abort('provider_rejected', new ProviderHandshakeFailure(phase, providerLabel, event.providerErrorCode));
@@ -142,6 +143,7 @@ export class ConnectionHandshake {
     const { phase, phrases, refusal, commit } = this.#options;
     if (ctx.provider === 'qwen' && !confirmsTurnDetection(frame, this.#turnDetection)) {
       ctx.events.record('qwen.server_vad_confirmation_failed', { phase });
+      this.#noteRefusedDetection();
       return void this.end('server_vad_unconfirmed');
     }
     const refused = this.#socket.isOpen ? refusal?.() : 'ready_socket_not_open';
@@ -163,6 +165,10 @@ export class ConnectionHandshake {
       this.#outcome.reject(new Error('真实翻译会话就绪交接失败，旧会话仍可继续', { cause }));
       this.#giveUpSocket('ready_handoff_failed');
     }
+  }
+
+  #noteRefusedDetection(): void {
+    if (this.#turnDetection !== 'server_vad') this.#parts.link.noteSpeakerDetectionRefused();
   }
 
   #abort(closeReason: HandshakeEndReason | 'provider_rejected', error: Error): boolean {

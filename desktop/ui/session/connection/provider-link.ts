@@ -35,6 +35,7 @@ export class ProviderLink {
   /** It outlasts a session that the provider confirms: some refuse an account only once they hear speech. */
   #refused = { reason: null as AccountRefusal | null, sinceMs: 0 };
   #refusesSettings = false;
+  #refusesSpeakerDetection = false;
 
   constructor(parts: Neighbours) {
     const { events, provider } = parts.ctx;
@@ -101,7 +102,12 @@ export class ProviderLink {
 
   /** False before the first session is confirmed: only that tells the model. */
   get knowsSpeakerDetection(): boolean {
-    return this.#lastReady?.knowsSpeakerDetection ?? false;
+    return !this.#refusesSpeakerDetection && (this.#lastReady?.knowsSpeakerDetection ?? false);
+  }
+
+  /** Otherwise it would be asked for that again and again, and nobody would hear a translation. */
+  noteSpeakerDetectionRefused(): void {
+    this.#refusesSpeakerDetection = true;
   }
 
   enter(phase: LinkPhase): void {

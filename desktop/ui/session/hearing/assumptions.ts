@@ -22,6 +22,12 @@ export const ANSWERS_WITHIN_MS = 30_000;
  */
 export const NOTICES_WITHIN_MS = 3000;
 
+/**
+ * Qwen ends a session in which it hears nobody only after so much sound. Too long: after an outage, a song is sent to one
+ * connection after another. Too short: what was said behind that song is lost.
+ */
+export const ENDS_UNHEARD_AFTER_MS = 50_000;
+
 /** It answers the request to finish within this time. Too short: each pause over music becomes an outage. */
 export const FINISHES_WITHIN_MS = 8000;
 

@@ -1,10 +1,10 @@
 // What may have been said in the audio that is kept, and what of it can be let go of: told by how loud it is, and by
 // what the provider has translated and passed over.
-import { isSilence, type Entry, type SentAudio } from '../../audio/upload/audio-queue.ts';
+import { durationOf, isSilence, type Entry, type SentAudio } from '../../audio/upload/audio-queue.ts';
 import { IngressAudioBuffer, SOFT_BEGINNING_MS } from '../../audio/upload/ingress-buffer.ts';
 import { SoundLevels, type JudgedChunk } from '../../audio/upload/sound-levels.ts';
 import { NOTICES_WITHIN_MS } from './assumptions.ts';
-import { SpeechRhythm } from './speech-rhythm.ts';
+import { saidOverMusic, speechByRhythm, SpeechRhythm } from './speech-rhythm.ts';
 
 const SENTENCE_TAIL_CHUNKS = 3;
 /** Less than the shortest pause that ends a sentence. */
@@ -13,11 +13,13 @@ const PAUSE_CHUNKS = 3;
 const BEGINNING_MS = 3000;
 /** No cough lasts so long. */
 const SPEECH_CHUNKS = 6;
+/** In PCM16 units. The noise of a quiet room is softer. */
+const QUIETEST_SOUND = 100;
 
 export class KeptSpeech {
   readonly buffer: IngressAudioBuffer;
   readonly #levels = new SoundLevels();
-  #rhythm = new SpeechRhythm();
+  #rhythm = new SpeechRhythm<JudgedChunk>();
   /** The last chunk that was let go of belonged to a sentence. */
   #afterSentence = false;
   #doubtfulLoss: Entry | null = null;
@@ -54,6 +56,11 @@ export class KeptSpeech {
     return this.#speechIn(this.#all).some((entry) => this.isVoice(entry));
   }
 
+  /** How much the present connection has got that is no silence, as far as that is kept. */
+  get sentSoundMs(): number {
+    return durationOf(this.buffer.unconfirmed.filter(({ level }) => level >= QUIETEST_SOUND));
+  }
+
   /** Audio of a connection that is gone is being translated again. */
   get repeats(): boolean {
     return this.#all.some(({ replay }) => replay);
@@ -72,7 +79,7 @@ export class KeptSpeech {
 
   noteConnected(generation: number): void {
     // It holds chunks under their places on the last connection, and this one gets them again.
-    this.#rhythm = new SpeechRhythm();
+    this.#rhythm = new SpeechRhythm<JudgedChunk>();
     this.buffer.activate(generation);
   }
 
@@ -112,7 +119,7 @@ export class KeptSpeech {
   }
 
   /** What is kept from that place of the connection. */
-  at(sentAtMs: number): SentAudio | undefined {
+  at(sentAtMs: number): Readonly<Entry> | undefined {
     return this.buffer.unconfirmed.findLast((entry) => entry.sentAtMs <= sentAtMs);
   }
 
@@ -153,14 +160,19 @@ export class KeptSpeech {
 
   /**
    * The provider has heard all that was sent before `untilMs`, and found no speech. It may have hung for a while,
-   * though. So what is louder than the music so far is kept, and sent to one more connection.
+   * though. So what is louder than the music so far is kept, and sent to one more connection. Where it `isSure`, only what
+   * the seller has probably said is. Returns true when he has probably spoken over music.
    */
-  forgetUnanswered(untilMs: number): void {
+  forgetUnanswered(untilMs: number, isSure = false): boolean {
     const heard = this.#heardBefore(untilMs);
     this.#levels.learnMusic(heard.filter(({ passedOver }) => passedOver));
-    const [speech] = this.#levels.missedIn(heard.filter(({ passedOver }) => !passedOver));
+    const seller = this.#sellerIn(heard);
+    const isSong = (isSure || !this.knowsVoice) && seller.length === 0;
+    const heardFirst = (isSure && this.knowsVoice ? seller : heard).filter(({ passedOver }) => !passedOver);
+    const [speech] = isSong ? [] : this.#levels.missedIn(heardFirst);
     for (const entry of heard) entry.passedOver = true;
     this.#release(speech ? speech.sentAtMs - SOFT_BEGINNING_MS : (heard.at(-1)?.sentAtMs ?? 0));
+    return saidOverMusic(seller, heard).length >= SPEECH_CHUNKS;
   }
 
   /** For a connection that another takes over from. Returns what to call when it turns out to have been sound. */
@@ -192,6 +204,11 @@ export class KeptSpeech {
 
   #isSellerIn(entries: readonly Entry[]): boolean {
     return entries.filter((entry) => this.#levels.isLoudVoice(entry)).length >= SPEECH_CHUNKS;
+  }
+
+  /** What the seller has most likely said. */
+  #sellerIn(heard: readonly Entry[]): readonly Entry[] {
+    return this.knowsVoice ? this.#levels.sentencesIn(heard) : speechByRhythm(heard);
   }
 
   #heardBefore(untilMs: number): Entry[] {

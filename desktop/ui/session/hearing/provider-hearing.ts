@@ -9,6 +9,9 @@
 //   (`audio/upload/sound-levels.ts`).
 // - It hears or writes down what is said, and does not translate it: `untranslated-sentences.ts`.
 // - It refuses a sentence: `refused-speech.ts` gives that up.
+// - It finds nobody where the seller has spoken over music: `turn-detection-choice.ts` has the next connection hear in
+//   another way.
+// - It ends the session by itself: `ended-session.ts` tells a break from a fault.
 // - Its connection dies: `kept-speech.ts` holds all that has not reached the audience, and the next one gets it. A dead
 //   line is no question for us: the host pings it (`providers/line-watch.ts`), and it ends in an ordinary close.
 import { isOneOf } from '../../../src/shared/values.ts';
@@ -20,12 +23,14 @@ import { isAudioEvent, type NormalizedProviderEvent } from '../provider-events/p
 import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
 import { ANSWERS_WITHIN_MS, LATEST_END_MS, NOTICES_WITHIN_MS, PLACE_ERROR_MS } from './assumptions.ts';
+import { foundNobodyUntilMs } from './ended-session.ts';
 import type { KeptSpeech } from './kept-speech.ts';
 import { RefusedSpeech } from './refused-speech.ts';
 import { RenewalPermit } from './renewal-permit.ts';
 import { ResponseStallDetector } from './response-stall-detector.ts';
 import { SignOfLife } from './sign-of-life.ts';
 import type { SpeechTimeline } from './speech-timeline.ts';
+import { TurnDetectionChoice } from './turn-detection-choice.ts';
 import { UntranslatedSentences } from './untranslated-sentences.ts';
 
 export const CHECK_INTERVAL_MS = 1000;
@@ -61,6 +66,7 @@ const newConnection = () => ({
 
 export class ProviderHearing {
   readonly delay: AudienceDelay;
+  readonly turnDetection = new TurnDetectionChoice();
   readonly #parts: Neighbours;
   readonly #stall = new ResponseStallDetector();
   readonly #signOfLife: SignOfLife;
@@ -270,21 +276,20 @@ export class ProviderHearing {
     const reachedMs = this.#reachedMs(event);
     this.delay.noteHeard(event.endTimeMs ?? event.startTimeMs ?? 0);
     if (!this.#decision) {
-      // It was asked in the middle of a voice, the rest of which comes first. A new connection would repeat that
-      // sentence.
-      const isRest = this.#stall.isSpeaking && event.kind !== 'session_finished';
-      if (this.#signOfLife.isAwaited && !isRest) {
+      if (this.#signOfLife.isAnsweredBy(event)) {
         this.#signOfLife.forgetHang();
         if (event.kind !== 'session_finished') this.#stall.noteSlow();
         return this.#renew(reachedMs);
       }
+      const foundNobodyMs = foundNobodyUntilMs(this.#parts, event, this.#connection.noticedUntilMs ?? 0);
+      if (foundNobodyMs !== null) return this.#renew(foundNobodyMs, true);
       if (reachedMs !== undefined) this.#noteReached(reachedMs);
       const leavesOut = !this.#decision && this.#untranslated.take(event);
       if (leavesOut) this.#decide(() => this.#renew());
     }
     if (this.#decision) return void this.#decision.then(() => this.#judge(event, generation, goOn));
     if (isOneOf(event.kind, ANSWERS)) this.#noteAnswer(event.endTimeMs);
-    if (isAudioEvent(event)) this.#noteVoice(event.kind === 'audio_done');
+    if (isAudioEvent(event)) this.#stall.spoke(event.kind === 'audio_done');
     goOn();
   }
 
@@ -300,7 +305,10 @@ export class ProviderHearing {
     const { ctx, kept } = this.#parts;
     if (startMs > this.#speech.transmittedMs) return;
     if (!kept.holdsUnheard(startMs)) this.#stall.answered(startMs);
-    if (this.#stall.notices(startMs, ctx.now())) return this.#learnRoom(startMs);
+    if (this.#stall.notices(startMs, ctx.now())) {
+      this.turnDetection.noteFound(kept.at(startMs)?.passedOver ?? false);
+      return this.#learnRoom(startMs);
+    }
     this.#decide(
       () => this.#renew(startMs),
       () => kept.loseUnheard(startMs),
@@ -323,12 +331,6 @@ export class ProviderHearing {
     if (ctx.provider === 'qwen' && endMs === undefined && !isLocated) this.#stall.noticesSome(ctx.now());
     this.#stall.answered((endMs ?? noticedMs) + LATEST_END_MS);
     if (endMs !== undefined) this.#connection.noticedUntilMs = Math.max(endMs, this.#connection.noticedUntilMs ?? 0);
-  }
-
-  /** The provider's own voice goes on, or has come to the end of a sentence. */
-  #noteVoice(isOver: boolean): void {
-    this.#stall.spoke(isOver);
-    this.#signOfLife.noteVoice();
   }
 
   #giveUpSpeech(untilMs: number): void {
@@ -364,13 +366,17 @@ export class ProviderHearing {
   }
 
   /** The provider does not hang. It has come to `reachedMs` in the audio, or does not say where it is. */
-  #renew(reachedMs = 0): void {
+  #renew(reachedMs = 0, hasFoundNobody = false): void {
+    const { kept } = this.#parts;
     const speech = this.#speech;
     // Where only the next sentence would tell the end of the last one, that would be translated again.
     if (speech.isLocated || reachedMs === speech.transmittedMs) speech.close();
     const settledMs = Math.min(reachedMs, speech.settledMs);
     if (settledMs > 0) this.confirm(settledMs);
-    if (reachedMs <= speech.transmittedMs) this.#parts.kept.forgetUnanswered(Math.min(reachedMs, speech.owedFromMs));
+    const heardMs = Math.min(reachedMs, speech.owedFromMs);
+    const hasSpoken = reachedMs <= speech.transmittedMs && kept.forgetUnanswered(heardMs, hasFoundNobody);
+    this.turnDetection.noteFoundNobody(hasSpoken);
+    if (hasSpoken && !this.turnDetection.findsNobody) this.#stall.forgetStalls();
     this.#parts.onConnectionSpent();
   }
 

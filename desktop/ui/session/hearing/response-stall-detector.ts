@@ -174,6 +174,12 @@ export class ResponseStallDetector {
     this.#hungUntilMs = null;
   }
 
+  /** It was speech indeed, and the provider does not hang: the next connection may hear it. */
+  forgetStalls(): void {
+    this.#patience = this.#sentencePatience = 1;
+    this.#hungUntilMs = null;
+  }
+
   /** The stall was a hang, whatever the sentence was like. */
   noteHang(): void {
     this.#sentencePatience = 1;

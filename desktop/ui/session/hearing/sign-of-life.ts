@@ -3,6 +3,7 @@
 import { durationOf } from '../../audio/upload/audio-queue.ts';
 import type { OnConnectionFault } from '../connection/fault-notices.ts';
 import type { ProviderLink } from '../connection/provider-link.ts';
+import type { NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
 import { FINISHES_WITHIN_MS, UPSTREAM_STALL_TIMEOUT_MS } from './assumptions.ts';
@@ -28,6 +29,8 @@ export class SignOfLife {
   /** When the provider was told to finish, and had time to hear what it got before. */
   #askedAtMs: number | null = null;
   #hangs = false;
+  /** The provider has begun to translate the last speech that it has noticed. */
+  #isTranslating = false;
 
   constructor(parts: Neighbours, stall: ResponseStallDetector) {
     this.#parts = parts;
@@ -55,11 +58,20 @@ export class SignOfLife {
 
   noteConnected(): void {
     this.#askedAtMs = null;
+    this.#isTranslating = false;
   }
 
-  /** The provider goes on with its voice, and finishes after that. */
-  noteVoice(): void {
-    if (this.isAwaited) this.#askedAtMs = this.#parts.ctx.now();
+  /** Sees each event. One that only ends the sentence in which the provider was asked is no answer to the question. */
+  isAnsweredBy({ kind }: NormalizedProviderEvent): boolean {
+    if (kind === 'speech_started') this.#isTranslating = false;
+    if (kind === 'translation_partial') this.#isTranslating = true;
+    if (!this.isAwaited) return false;
+    const { ctx, link } = this.#parts;
+    const isOpen = this.#stall.isSpeaking || (this.#isTranslating && link.lifecycle.speech.translationDue);
+    if (!isOpen || kind === 'session_finished') return true;
+    // It finishes after that.
+    this.#askedAtMs = ctx.now();
+    return false;
   }
 
   /** The provider has brought some speech to its end. */

@@ -1,9 +1,11 @@
 // A provider that hangs loses its connection, and one with nothing to say keeps it: songs in the room are no speech.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { asRecord } from '../../../src/shared/values.ts';
 import { pcm16ToFloat } from '../../audio/pcm16.ts';
 import { chunksOf, vowel } from '../../audio/testing/signals.ts';
 import { ROOM, rowsOf, speechOf } from '../testing/numbered-sentences.ts';
+import type { FarSocket } from '../testing/scripted-provider.ts';
 import { platformTextRig, QWEN, ROADS, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
 import { amplified, LOUD_MUSIC, playPausingSong, playSong, saySoftly, songOf } from '../testing/songs.ts';
 import { ANSWERS_WITHIN_MS } from './assumptions.ts';
@@ -132,6 +134,40 @@ for (const [pauseMs, rest] of [
     await rig.wait(3000);
     assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3, 4, 5, 6));
     await rig.stop();
+  });
+
+for (const [road, openRig] of Object.entries({
+  'with its own voice': () => new SessionRig(QWEN),
+  'with subtitles': () => new SessionRig(ROADS['Qwen with subtitles']),
+  'on the platform': platformTextRig,
+}))
+  test(`Qwen ${road} translates a sentence once, although it hears no end of it in the song that follows`, async () => {
+    const rig = await openRig().start();
+    const { provider } = rig;
+    const answers: unknown[] = [];
+    /** It ends its answer only when it is told to finish. */
+    const keepAnswerOpen = (socket: FarSocket) => {
+      const receive = socket.receive.bind(socket);
+      const ends: unknown[] = [];
+      socket.receive = (...frames) => {
+        for (const frame of frames) {
+          const { type, response } = asRecord(frame);
+          if (type === 'response.created') answers.push(asRecord(response).id);
+          if (type === 'session.finished') receive(...ends, frame);
+          else if (/stopped|completed|done/.test(String(type))) ends.push(frame);
+          else receive(frame);
+        }
+      };
+    };
+    await rig.say(2);
+    provider.incident = keepAnswerOpen;
+    keepAnswerOpen(provider.socket);
+    await rig.speak(1500);
+    await playSong(rig, 50_000, LOUD_MUSIC);
+    provider.incident = null;
+    await rig.stop();
+    assert.deepEqual(answers, ['response-3']);
+    assert.deepEqual([...rig.rows.values()], rowsOf(1, 2, 3));
   });
 
 test('after an opening song as loud as speech, a provider that is only slow is not given up for ever', async () => {

@@ -1,33 +1,57 @@
 // Tells speech from music while nobody knows yet how loud the seller is: who speaks pauses every few seconds, and a
 // song does not.
-import type { JudgedChunk } from '../../audio/upload/sound-levels.ts';
+import type { Entry } from '../../audio/upload/audio-queue.ts';
 
 const LONGEST_SPEECH_CHUNKS = 80;
+/** After so long, most people have paused. */
+const SENTENCE_CHUNKS = 30;
 const PAUSE_CHUNKS = 3;
 /** Speech is so much louder than its pauses, also over music. */
-const PAUSE_DEPTH = 3;
+const PAUSE_DEPTH = 2.3;
+/** Music that is so much softer than the speech disturbs nobody. */
+const MUSIC_DEPTH = 16;
 /** How quickly a loud sound is forgotten, from one chunk to the next. */
 const PEAK_DECAY = 0.98;
 
-export class SpeechRhythm {
+export class SpeechRhythm<Chunk extends Readonly<Entry>> {
   #peak = 0;
   #quietChunks = 0;
-  #sinceLastPause: JudgedChunk[] = [];
+  #sinceLastPause: Chunk[] = [];
 
   /** Nobody speaks for so long, so it is music. */
   get isMusic(): boolean {
     return this.#sinceLastPause.length > LONGEST_SPEECH_CHUNKS;
   }
 
+  /** What may still go on. */
+  get latestSpeech(): readonly Chunk[] {
+    return this.isMusic ? [] : this.#sinceLastPause;
+  }
+
   /** Takes each chunk in order. At every pause it returns the speech before that. */
-  take(chunk: JudgedChunk): readonly JudgedChunk[] {
+  take(chunk: Chunk): readonly Chunk[] {
     this.#peak = Math.max(chunk.level, PEAK_DECAY * this.#peak);
     const isQuiet = chunk.audioClass === 'suppressed_silence' || chunk.level < this.#peak / PAUSE_DEPTH;
     this.#quietChunks = isQuiet ? this.#quietChunks + 1 : 0;
-    const sound = this.#sinceLastPause;
-    if (!isQuiet && sound.length <= LONGEST_SPEECH_CHUNKS) sound.push(chunk);
+    if (!isQuiet && !this.isMusic) this.#sinceLastPause.push(chunk);
     if (this.#quietChunks < PAUSE_CHUNKS) return [];
+    const speech = this.latestSpeech;
     this.#sinceLastPause = [];
-    return sound.length > LONGEST_SPEECH_CHUNKS ? [] : sound;
+    return speech;
   }
+}
+
+export function speechByRhythm(heard: readonly Entry[]): readonly Entry[] {
+  const rhythm = new SpeechRhythm<Entry>();
+  return [...heard.flatMap((chunk) => rhythm.take(chunk)), ...rhythm.latestSpeech];
+}
+
+/** What of the `speech` in all that was `heard` was said over music: no silence follows for longer than anybody speaks. */
+export function saidOverMusic(speech: readonly Entry[], heard: readonly Entry[]): readonly Entry[] {
+  const loudest = Math.max(...speech.map(({ level }) => level));
+  const isSilence = ({ level }: Entry) => level < loudest / MUSIC_DEPTH;
+  return speech.filter((chunk) => {
+    const at = heard.indexOf(chunk);
+    return at + SENTENCE_CHUNKS < heard.length && !heard.slice(at, at + LONGEST_SPEECH_CHUNKS).some(isSilence);
+  });
 }

@@ -5,6 +5,7 @@ import type { ProviderLink } from '../connection/provider-link.ts';
 import type { FirstLatencies } from '../diagnostics/first-latencies.ts';
 import type { TranslationProgress } from '../diagnostics/translation-progress.ts';
 import { elapsedMs } from '../events/rounding.ts';
+import type { ProviderHearing } from '../hearing/provider-hearing.ts';
 import type { SessionContext } from '../session-context.ts';
 import { speechDetectorPolicy } from '../session-policy.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
@@ -22,6 +23,7 @@ const FAINTEST_VOICE_DB = -50;
 interface Neighbours {
   readonly ctx: SessionContext;
   readonly ending: SessionEnding;
+  readonly hearing: ProviderHearing;
   readonly input: InputStopLifecycle;
   readonly latencies: FirstLatencies;
   readonly link: ProviderLink;
@@ -98,10 +100,10 @@ export class InputAnalysis {
 
   /** The reminder lies above all windows: the streaming software often covers the main window, and what that says. */
   remindOfSilence(speaking: boolean, nowMs: number): void {
-    const { ctx, ending, progress } = this.#parts;
+    const { ctx, ending, hearing, progress } = this.#parts;
     const { inputHeld, liveRunning } = ctx.window.facts();
     // Our detector misses a whisper, and a voice under loud music. The provider may hear both.
-    const isHeard = speaking || progress.translated > this.#translatedBefore;
+    const isHeard = (speaking && !hearing.turnDetection.findsNobody) || progress.translated > this.#translatedBefore;
     this.#translatedBefore = progress.translated;
     if (!this.#reminder.observe(isHeard, inputHeld || ending.begun || !liveRunning, nowMs)) return;
     // A reminder that cannot be shown changes nothing for the translation.

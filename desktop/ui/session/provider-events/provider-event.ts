@@ -58,6 +58,8 @@ export interface NormalizedProviderEvent extends ProviderErrorMetadata, Provider
   readonly provisionalMode?: 'append';
   readonly audioBase64?: string;
   readonly errorMessage?: string;
+  /** The session has ended because nobody was heard in it for long. */
+  readonly heardNobody?: boolean;
   /**
    * An error that concerns what was said, and not the connection. It may name the translation that it broke off. Of a
    * cancelled translation: unless the seller has interrupted it.

@@ -5,6 +5,7 @@ import {
   LEGACY_ERROR_TYPE,
   qwenSafeProviderErrorCode,
   refusesQwenContent,
+  reportsNoSpeech,
 } from '../../../src/shared/providers/qwen-frames.ts';
 import { asRecord, isPlainRecord, textOf, type PlainRecord } from '../../../src/shared/values.ts';
 import { decodeFrame, providerEventText, providerTimes } from './frame-fields.ts';
@@ -22,6 +23,8 @@ const SERVICE_ERROR = '千问服务返回错误';
 const BROKEN_OFF = /^(failed|incomplete|cancell?ed|interrupted)$/;
 
 const IGNORED: EventContent = { kind: 'ignored' };
+/** No fault, though Qwen calls it an error. */
+const HEARD_NOBODY: EventContent = { kind: 'session_finished', heardNobody: true };
 const failure = (errorMessage: string): EventContent => ({ kind: 'error', errorMessage });
 
 function linkOf(frame: PlainRecord): EventContent {
@@ -67,6 +70,7 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
     if (classified.kind === 'invalid') return { provider, rawType: 'invalid', ...failure('千问返回了无效事件类型') };
     if (classified.kind !== 'event') {
       const { rawType, metadata } = classified;
+      if (reportsNoSpeech(metadata.providerErrorCode)) return { provider, rawType, ...HEARD_NOBODY };
       const accountRefusal = legacyAccountRefusal(metadata);
       const refusesSpeech = refusesQwenContent(metadata.providerErrorCode);
       const refusesSettings = metadata.providerErrorCategory === 'parameter';
@@ -77,6 +81,7 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
     const { type } = classified;
     const base = { provider, rawType: type, ...providerTimes(decoded) } as const;
     if (type !== 'error' && !type.includes('.failed')) return { ...base, ...this.#contentOf(type, decoded) };
+    if (reportsNoSpeech(JSON.stringify(decoded.error ?? ''))) return { ...base, ...HEARD_NOBODY };
     const rawType = qwenSafeProviderErrorCode(type);
     const providerUnitId = safeProviderId(decoded.item_id);
     const metadata = providerErrorMetadata(provider, decoded);

@@ -60,7 +60,8 @@ export class QwenSession {
       return sentence;
     }
     this.#idleMs += CHUNK_MS;
-    if (this.#idleMs === endsIdleAfterMs) this.#socket.receive({ type: 'session.finished' });
+    // No answer arrives while the page still sends.
+    if (this.#idleMs === endsIdleAfterMs) queueMicrotask(() => this.#socket.receive({ type: 'session.finished' }));
     if (!isQuiet) this.#unheardMs += CHUNK_MS;
     if (this.#unheardMs > unheardLimitMs) this.#endUnheard();
     return null;
@@ -89,8 +90,7 @@ export class QwenSession {
   #endUnheard(): void {
     this.#unheardMs = -Infinity;
     const reason = 'no semantic result after merged audio exceeded 60s';
-    if (this.#habits.tellsUnheard === 'error') this.#fail(reason);
-    else this.#close(reason);
+    queueMicrotask(() => (this.#habits.tellsUnheard === 'error' ? this.#fail(reason) : this.#close(reason)));
   }
 
   #fail(message: string): void {

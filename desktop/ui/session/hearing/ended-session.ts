@@ -1,0 +1,37 @@
+// Judges a session that the provider has ended of its own accord. After a minute in which nobody was heard, nothing is
+// wrong with that. But a provider in trouble may end each session at once, whatever reason it gives.
+import type { ProviderLink } from '../connection/provider-link.ts';
+import type { NormalizedProviderEvent } from '../provider-events/provider-event.ts';
+import type { SessionContext } from '../session-context.ts';
+import type { SessionEnding } from '../stop/session-ending.ts';
+import { ENDS_UNHEARD_AFTER_MS } from './assumptions.ts';
+import type { KeptSpeech } from './kept-speech.ts';
+
+const SHORTEST_SESSION_MS = 15_000;
+
+interface Neighbours {
+  readonly ctx: SessionContext;
+  readonly ending: SessionEnding;
+  readonly kept: KeptSpeech;
+  readonly link: ProviderLink;
+}
+
+/**
+ * Returns up to where the provider has heard all and found nobody since `noticedUntilMs`, or null where the event does not
+ * end the session, or a fault has ended it.
+ */
+export function foundNobodyUntilMs(
+  { ctx, ending, kept, link }: Neighbours,
+  { kind, heardNobody }: NormalizedProviderEvent,
+  noticedUntilMs: number,
+): number | null {
+  if (kind !== 'session_finished' || ending.drain?.finishSent) return null;
+  const { speech } = link.lifecycle;
+  const hasLasted = (link.lifecycle.sessionAge(ctx.now()) ?? 0) >= SHORTEST_SESSION_MS;
+  if (hasLasted && speech.translationDue && !heardNobody) return null;
+  // After an outage, a minute of music may be sent at once.
+  if (!hasLasted && kept.sentSoundMs < ENDS_UNHEARD_AFTER_MS) return null;
+  // Behind that music, something may have been said that the provider has not heard yet.
+  const heardMs = speech.transmittedMs - speech.unheardMs(ctx.now());
+  return Math.max(heardMs, Math.min(speech.transmittedMs, noticedUntilMs + ENDS_UNHEARD_AFTER_MS));
+}

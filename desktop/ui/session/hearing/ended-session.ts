@@ -1,4 +1,4 @@
-// Judges a session that the provider has ended of its own accord. After a minute in which nobody was heard, nothing is
+// Judges a session that Qwen has ended of its own accord. After a minute in which nobody was heard, nothing is
 // wrong with that. But a provider in trouble may end each session at once, whatever reason it gives.
 import type { ProviderLink } from '../connection/provider-link.ts';
 import type { NormalizedProviderEvent } from '../provider-events/provider-event.ts';
@@ -25,7 +25,8 @@ export function foundNobodyUntilMs(
   { kind, heardNobody }: NormalizedProviderEvent,
   noticedUntilMs: number,
 ): number | null {
-  if (kind !== 'session_finished' || ending.drain?.finishSent) return null;
+  // Volcengine does not tell what it has noticed, so it may end in the middle of a sentence.
+  if (kind !== 'session_finished' || ending.drain?.finishSent || ctx.provider !== 'qwen') return null;
   const { speech } = link.lifecycle;
   const hasLasted = (link.lifecycle.sessionAge(ctx.now()) ?? 0) >= SHORTEST_SESSION_MS;
   if (hasLasted && speech.translationDue && !heardNobody) return null;

@@ -49,6 +49,24 @@ const frames: ['qwen' | 'volcengine', unknown, Partial<NormalizedProviderEvent>]
   ],
   [
     'qwen',
+    {
+      type: 'error',
+      error: { code: 'InvalidParameter', message: 'no semantic result after merged audio exceeded 60s' },
+    },
+    { kind: 'session_finished', heardNobody: true },
+  ],
+  [
+    'qwen',
+    { type: 'error', error: { code: 'DIRECT_PROVIDER_ERROR', type: 'no_semantic_result' } },
+    { kind: 'session_finished', heardNobody: true },
+  ],
+  [
+    'qwen',
+    { code: 'InvalidParameter', message: 'no semantic result after merged audio exceeded 60s', request_id: 'r' },
+    { kind: 'session_finished', heardNobody: true },
+  ],
+  [
+    'qwen',
     { type: 'response.text.done', response_id: 'r', response: { output: [{ content: [{ text: ' a\n b' }] }] } },
     { providerUnitId: 'r', stableText: 'a b' },
   ],

@@ -1,5 +1,5 @@
 // Tells speech from music while nobody knows yet how loud the seller is: who speaks pauses every few seconds, and a
-// song does not.
+// song does not. It also tells what was said over music.
 import type { Entry } from '../../audio/upload/audio-queue.ts';
 
 const LONGEST_SPEECH_CHUNKS = 80;

@@ -184,7 +184,7 @@ export class ConnectionRecovery {
     tellGivenUp(ctx, FIRST_READY_DELAYS_MS.length);
   }
 
-  /** Qwen also ends connections on which nobody speaks, and does not always say why. Then no sentence waits for the next. */
+  /** Qwen also ends connections on which nobody speaks, and does not always say why. No sentence is lost with them. */
   get #endsInBreak(): boolean {
     const { ctx, hearing, link } = this.#parts;
     const hasLasted = ctx.now() - this.#resumedAtMs >= SOUND_CONNECTION_MS;

@@ -9,8 +9,8 @@
 //   (`audio/upload/sound-levels.ts`).
 // - It hears or writes down what is said, and does not translate it: `untranslated-sentences.ts`.
 // - It refuses a sentence: `refused-speech.ts` gives that up.
-// - It finds nobody where the seller has spoken over music: `turn-detection-choice.ts` has the next connection hear in
-//   another way.
+// - It finds nobody where the seller has probably spoken, perhaps over music: `turn-detection-choice.ts` has the next
+//   connection hear in another way.
 // - It ends the session by itself: `ended-session.ts` tells a break from a fault.
 // - Its connection dies: `kept-speech.ts` holds all that has not reached the audience, and the next one gets it. A dead
 //   line is no question for us: the host pings it (`providers/line-watch.ts`), and it ends in an ordinary close.

@@ -41,6 +41,7 @@ const evenings: [
   ['under rare sentences', withVoice, MUSIC, 3, speak(8, 2000, 8000)],
   ['under soft speech', withVoice, MUSIC, 3, (rig) => saySoftly(rig, 40, 1500)],
   ['and is nearly as loud as the seller', withVoice, amplified(3.8), 3, seller],
+  ['and is much softer than the seller', onPlatform, songOf(-44), 3, seller],
 ];
 for (const [what, openRig, music, before, talk] of evenings)
   test(`no sentence is lost to music that deafens Qwen and begins ${what} (${openRig.name})`, async () => {

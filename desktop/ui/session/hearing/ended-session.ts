@@ -16,23 +16,31 @@ interface Neighbours {
   readonly link: ProviderLink;
 }
 
-/**
- * Returns up to where the provider has heard all and found nobody since `noticedUntilMs`, or null where the event does not
- * end the session, or a fault has ended it.
- */
-export function foundNobodyUntilMs(
-  { ctx, ending, kept, link }: Neighbours,
-  { kind, heardNobody }: NormalizedProviderEvent,
-  noticedUntilMs: number,
-): number | null {
-  // Volcengine does not tell what it has noticed, so it may end in the middle of a sentence.
-  if (kind !== 'session_finished' || ending.drain?.finishSent || ctx.provider !== 'qwen') return null;
-  const { speech } = link.lifecycle;
-  const hasLasted = (link.lifecycle.sessionAge(ctx.now()) ?? 0) >= SHORTEST_SESSION_MS;
-  if (hasLasted && speech.translationDue && !heardNobody) return null;
-  // After an outage, a minute of music may be sent at once.
-  if (!hasLasted && kept.sentSoundMs < ENDS_UNHEARD_AFTER_MS) return null;
-  // Behind that music, something may have been said that the provider has not heard yet.
-  const heardMs = speech.transmittedMs - speech.unheardMs(ctx.now());
-  return Math.max(heardMs, Math.min(speech.transmittedMs, noticedUntilMs + ENDS_UNHEARD_AFTER_MS));
+export class EndedSession {
+  readonly #parts: Neighbours;
+  /** The last one ended so early that only the music that waited for it can be the reason. */
+  #hasEndedEarly = false;
+
+  constructor(parts: Neighbours) {
+    this.#parts = parts;
+  }
+
+  /**
+   * Returns up to where the provider has heard all and found nobody since `noticedUntilMs`, or null where the event does
+   * not end the session, or a fault has ended it.
+   */
+  foundNobodyUntilMs({ kind, heardNobody }: NormalizedProviderEvent, noticedUntilMs: number): number | null {
+    const { ctx, ending, kept, link } = this.#parts;
+    // Volcengine does not tell what it has noticed, so it may end in the middle of a sentence.
+    if (kind !== 'session_finished' || ending.drain?.finishSent || ctx.provider !== 'qwen') return null;
+    const { speech } = link.lifecycle;
+    const hasLasted = (link.lifecycle.sessionAge(ctx.now()) ?? 0) >= SHORTEST_SESSION_MS;
+    if (hasLasted && speech.translationDue && !heardNobody) return null;
+    // After an outage, a minute of music may be sent at once. The next session gets no such minute.
+    if (!hasLasted && (this.#hasEndedEarly || kept.sentSoundMs < ENDS_UNHEARD_AFTER_MS)) return null;
+    this.#hasEndedEarly = !hasLasted;
+    // Behind that music, something may have been said that the provider has not heard yet.
+    const heardMs = speech.transmittedMs - speech.unheardMs(ctx.now());
+    return Math.max(heardMs, Math.min(speech.transmittedMs, noticedUntilMs + ENDS_UNHEARD_AFTER_MS));
+  }
 }

@@ -4,7 +4,7 @@ import type { ProviderLink } from '../connection/provider-link.ts';
 import type { NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
-import { ENDS_UNHEARD_AFTER_MS } from './assumptions.ts';
+import { ENDS_UNHEARD_AFTER_MS, PLACE_ERROR_MS } from './assumptions.ts';
 import type { KeptSpeech } from './kept-speech.ts';
 
 const SHORTEST_SESSION_MS = 15_000;
@@ -42,5 +42,16 @@ export class EndedSession {
     // Behind that music, something may have been said that the provider has not heard yet.
     const heardMs = speech.transmittedMs - speech.unheardMs(ctx.now());
     return Math.max(heardMs, Math.min(speech.transmittedMs, noticedUntilMs + ENDS_UNHEARD_AFTER_MS));
+  }
+
+  /** The provider has finished for a stop, and has not noticed what was said last. Another connection may hear it. */
+  missesLastWords({ kind }: NormalizedProviderEvent, hasTranslated: boolean): boolean {
+    const { ctx, ending, kept, link } = this.#parts;
+    const { drain } = ending;
+    if (kind !== 'session_finished' || !drain?.finishSent || drain.askedAnew || ctx.provider !== 'qwen') return false;
+    const { isLocated, isNoticed, noticedMs } = link.lifecycle.speech;
+    // One that does not say where it hears speech may have translated all of it.
+    if (hasTranslated && !isLocated) return false;
+    return kept.holdsSeller(isNoticed ? noticedMs + PLACE_ERROR_MS : 0);
   }
 }

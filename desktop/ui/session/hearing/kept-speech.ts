@@ -104,9 +104,9 @@ export class KeptSpeech {
     return this.#isSellerIn(this.buffer.unconfirmed.filter(isBeginning));
   }
 
-  /** The same for all that the present connection owes. */
-  get holdsSeller(): boolean {
-    return this.#isSellerIn(this.buffer.unconfirmed);
+  /** The same for all that the present connection owes from there on. */
+  holdsSeller(fromMs = 0): boolean {
+    return this.#isSellerIn(this.buffer.unconfirmed.filter(({ sentAtMs }) => sentAtMs >= fromMs));
   }
 
   /** Whether there is something long before `untilMs` that may have been said. */

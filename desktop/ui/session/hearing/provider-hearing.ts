@@ -285,6 +285,10 @@ export class ProviderHearing {
       }
       const foundNobodyMs = this.#ended.foundNobodyUntilMs(event, this.#connection.noticedUntilMs ?? 0);
       if (foundNobodyMs !== null) return this.#renew(foundNobodyMs, true);
+      if (this.#ended.missesLastWords(event, this.hasTranslated)) {
+        this.turnDetection.noteFoundNobody(true);
+        return this.#parts.onConnectionSpent();
+      }
       if (reachedMs !== undefined) this.#noteReached(reachedMs);
       const leavesOut = !this.#decision && this.#untranslated.take(event);
       if (leavesOut) this.#decide(() => this.#renew());

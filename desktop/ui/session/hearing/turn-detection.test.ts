@@ -82,6 +82,17 @@ for (const [what, talk] of [
     await rig.stop();
   });
 
+for (const openRig of [withVoice, onPlatform])
+  test(`a stop right after the first sentence over music has it translated (${openRig.name})`, async () => {
+    const rig = await openRig().start();
+    rig.provider.deafOverMusic.add('server_vad');
+    await rig.say(3);
+    rig.background = MUSIC;
+    await rig.speak(2000);
+    await rig.stop();
+    assert.deepEqual(listed(rig), numbersUntil(4));
+  });
+
 test('songs between the sentences change no turn detection, and neither does a bang', async () => {
   const rig = await new SessionRig(QWEN).start();
   await playSong(rig, 70_000);

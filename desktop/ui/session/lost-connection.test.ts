@@ -45,6 +45,27 @@ test('a sentence whose connection is lost between its text and its voice is stil
   assert.deepEqual([...rig.rows.values()], rowsOf(1));
 });
 
+test('a sentence is not heard again when the line drops before the old host has told where it ended', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const { socket } = rig.provider;
+  const start = socket.heardMs;
+  rig.provider.silent = true;
+  await rig.speak();
+  await rig.wait(1000);
+  rig.provider.silent = false;
+  const frames = qwenFrames({ sentence: 1, start, end: start + 600 }, true, { host: 'old' });
+  socket.receive(
+    ...frames.slice(
+      0,
+      frames.findIndex(({ type }) => type === 'input_audio_buffer.speech_stopped'),
+    ),
+  );
+  socket.hangUp();
+  await rig.say();
+  await rig.stop();
+  assert.deepEqual(rig.heardWhole, [1, 2]);
+});
+
 test('a line that drops late on a long connection overwrites no sentence that was translated long ago', async () => {
   const rig = await new SessionRig(QWEN).start();
   const { socket } = rig.provider;

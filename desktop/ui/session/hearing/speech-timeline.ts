@@ -183,11 +183,10 @@ export class SpeechTimeline {
     if (unit) unit.translated = unit.settled = true;
   }
 
-  /** The provider works in order, so the earlier ones are settled, too. Without an id it is the oldest that is owed. */
+  /** The provider works in order, so the earlier ones are settled, too. */
   settleThrough(unitId: string): void {
     const ids = [...this.#units.keys()];
-    const last = unitId ? ids.indexOf(unitId) : ids.findIndex((id) => !this.#units.get(id)!.settled);
-    for (const id of ids.slice(0, last + 1)) this.settle(id);
+    for (const id of ids.slice(0, ids.indexOf(unitId) + 1)) this.settle(id);
   }
 
   /** For a handoff, which drops what is still due of the sentences whose text has come. */

@@ -1,5 +1,6 @@
 // One seeded evening in which the line drops one to three times, or the provider is in trouble, at any moment, and what that
 // cost the audience.
+import { VOICE_AWAY_CODE } from '../../../src/shared/providers/realtime-events.ts';
 import { seededRandom, type Random } from '../../../src/shared/testing/seeded-random.ts';
 import { LIVE_NOTICES } from '../../messages/live-notices.ts';
 import { apart, MUSIC, numberIn, sentencesOf, sourceOf, translationOf } from './numbered-sentences.ts';
@@ -8,7 +9,8 @@ import { VOICE_MS } from './qwen-turn.ts';
 import { platformTextRig, ROADS, SessionRig } from './session-rig.ts';
 
 const INCIDENT_MS = 50_000;
-const OWN_VOICE = 'Qwen with its own voice' satisfies keyof typeof ROADS;
+/** A text that the separate voice refuses twice is never heard, so no error may blame one. */
+const LINE_ERROR = { type: 'error', error: { code: VOICE_AWAY_CODE } };
 
 const roads: readonly (readonly [string, () => SessionRig])[] = [
   ...Object.entries(ROADS).map(([road, settings]) => [road, () => new SessionRig(settings)] as const),
@@ -29,12 +31,9 @@ class DropEvening {
 
   constructor(seed: number) {
     this.random = seededRandom(seed);
-    const [road, createRig] = roads[seed % roads.length]!;
-    this.rig = createRig();
+    this.rig = roads[seed % roads.length]![1]();
     const { provider } = this.rig;
     provider.qwenHost = seed % 3 === 0 ? 'old' : 'workspace';
-    // When the line drops, all that Qwen's own voice has said of an open answer is heard again.
-    provider.joinsSentences = road !== OWN_VOICE;
     provider.lagMs = this.random(8) * 150;
     provider.frameGapMs = 1 + this.random(120);
     provider.endErrorMs = 100 * (this.random(4) - 1);
@@ -42,6 +41,9 @@ class DropEvening {
     provider.reportsEnds = this.random(4) > 0;
     // The end is then told by the pause that the session has asked for.
     if (!provider.reportsEnds) provider.pauseMs = 800;
+    // When the line drops, all that was heard of an open answer of Qwen is heard again. And where Qwen does not tell the end
+    // of an answer, a pause in it may pass for that.
+    provider.joinsSentences = provider.reportsEnds && !this.#speaks;
     // The voice of a fast seller falls behind.
     provider.separateVoiceMs = 400 + 200 * this.random(8);
   }
@@ -103,7 +105,7 @@ class DropEvening {
   #drop(): void {
     const voice = this.rig.provider.voiceSockets.at(-1);
     if (!voice || this.random(2)) return this.#dropTranslation();
-    const faults = [() => voice.hangUp(), () => voice.receive({ type: 'error' })];
+    const faults = [() => voice.hangUp(), () => voice.receive(LINE_ERROR)];
     faults[this.random(faults.length)]!();
   }
 
@@ -119,7 +121,7 @@ class DropEvening {
     for (const sockets of lost) {
       const live = sockets.filter(({ readyState }) => readyState < 2);
       const socket = live[this.random(live.length || 1)];
-      const faults = [() => socket?.hangUp(), () => socket?.fail(), () => socket?.receive({ type: 'error' })];
+      const faults = [() => socket?.hangUp(), () => socket?.fail(), () => socket?.receive(LINE_ERROR)];
       faults[this.random(faults.length)]!();
     }
     clock.setTimer(() => (provider.down.translation = provider.down.voice = false), outageMs);
@@ -155,7 +157,6 @@ class DropEvening {
       kind === 'source' ? apart(text) : [],
     );
     const rows = sentencesOf(rig.rows.values());
-    const speaks = rig.plan.settings.outputMode === 'voice';
     const heard = rig.heardWhole;
     for (const sentence of owed) {
       const text = translationOf(sentence);
@@ -168,7 +169,7 @@ class DropEvening {
       if (!owedToAudience.has(sentence)) continue;
       const isHeard = this.#backlogHurries && rig.spoken.includes(sentence);
       const timesHeard = heard.filter((spoken) => spoken === sentence).length || Number(isHeard);
-      if (speaks && (timesHeard > 0 || !this.#voiceAway)) expect('is heard', sentence, timesHeard);
+      if (this.#speaks && (timesHeard > 0 || !this.#voiceAway)) expect('is heard', sentence, timesHeard);
       if (this.#firstShown(sentence) < 0) findings.push(`sentence ${sentence} is never shown`);
     }
     const shown = [...owedToAudience].toSorted((a, b) => this.#firstShown(a) - this.#firstShown(b));
@@ -181,6 +182,10 @@ class DropEvening {
     if (unfinished.length > 0 && !this.#paused)
       findings.push(`unfinished lines: ${unfinished.map(({ text }) => text).join(', ')}`);
     return findings;
+  }
+
+  get #speaks(): boolean {
+    return this.rig.plan.settings.outputMode === 'voice';
   }
 
   #firstShown(sentence: number): number {

@@ -168,7 +168,7 @@ class TranslationSocket extends FarSocket {
     const said = sentenceHeardIn(chunk, this.provider.latestSentence);
     const sentence = this.#isQwen ? this.#qwen.hear(said, isQuietRoom(chunk)) : said;
     if (!this.isOpen) return;
-    if (sentence !== null) {
+    if (sentence !== null && !this.provider.silent) {
       if (this.#utterance && sentence !== this.#utterance.sentence) this.#speakOn(sentence);
       this.#utterance ??= this.#beginUtterance(sentence);
       this.#utterance.end = this.heardMs + 100;
@@ -344,7 +344,7 @@ export class ScriptedProvider extends QwenHabits {
   voiceRefusalCode: string | undefined;
   /** Sentences that the separate voice refuses to say, each time with an error. */
   readonly unspeakable = new Set<number>();
-  /** It takes audio, and says nothing. */
+  /** It takes audio, hears nothing in it, and says nothing. */
   silent = false;
   /** While it is set, it runs in place of the confirmation of a translation session. */
   answerHandshake: ((socket: FarSocket) => void) | null = null;

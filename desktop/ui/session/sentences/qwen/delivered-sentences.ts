@@ -92,9 +92,12 @@ export class DeliveredSentences {
     if (!this.#isWhole(unitId)) return;
     this.#parts.hearing.noteTranslated();
     const { speech } = this.#parts.link.lifecycle;
-    const sourceUnitId = this.#relations.sourceForTranslation(unitId);
-    if (sourceUnitId) this.recognise(sourceUnitId);
-    if (sourceUnitId || !this.#delivered.get(unitId)) speech.settleThrough(sourceUnitId);
+    // The old host says only after the translation what was said, and where that has ended.
+    const sourceUnitId = this.#relations.sourceForTranslation(unitId) || this.speechBehind(unitId);
+    if (sourceUnitId) {
+      this.recognise(sourceUnitId);
+      speech.settleThrough(sourceUnitId);
+    }
     this.#delivered.set(unitId, true);
     this.confirmSettled();
     const reachMs = this.#reach.endOf(unitId);

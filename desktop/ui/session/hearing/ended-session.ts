@@ -52,6 +52,6 @@ export class EndedSession {
     const { isLocated, isNoticed, noticedMs } = link.lifecycle.speech;
     // One that does not say where it hears speech may have translated all of it.
     if (hasTranslated && !isLocated) return false;
-    return kept.holdsSeller(isNoticed ? noticedMs + PLACE_ERROR_MS : 0);
+    return kept.holdsSentenceAfter(isNoticed ? noticedMs + PLACE_ERROR_MS : 0);
   }
 }

@@ -104,9 +104,14 @@ export class KeptSpeech {
     return this.#isSellerIn(this.buffer.unconfirmed.filter(isBeginning));
   }
 
-  /** The same for all that the present connection owes from there on. */
-  holdsSeller(fromMs = 0): boolean {
-    return this.#isSellerIn(this.buffer.unconfirmed.filter(({ sentAtMs }) => sentAtMs >= fromMs));
+  /** The same for all that the present connection owes. */
+  get holdsSeller(): boolean {
+    return this.#isSellerIn(this.buffer.unconfirmed);
+  }
+
+  /** The seller has probably said something after that place. */
+  holdsSentenceAfter(sentMs: number): boolean {
+    return this.#sellerIn(this.buffer.unconfirmed.filter(({ sentAtMs }) => sentAtMs >= sentMs)).length >= SPEECH_CHUNKS;
   }
 
   /** Whether there is something long before `untilMs` that may have been said. */

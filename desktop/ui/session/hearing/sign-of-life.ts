@@ -101,7 +101,7 @@ export class SignOfLife {
     if (this.#askedAtMs === null || ctx.now() - this.#askedAtMs < withinMs) return;
     this.#stall.noteHang();
     // A busy one may also be slow to end a session in which it has heard only a song.
-    this.#hangs ||= kept.holdsSeller() && !kept.isOpeningMusic;
+    this.#hangs ||= kept.holdsSeller && !kept.isOpeningMusic;
     this.#reconnect();
   }
 

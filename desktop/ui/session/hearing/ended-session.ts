@@ -1,5 +1,6 @@
 // Judges a session that Qwen has ended of its own accord. After a minute in which nobody was heard, nothing is
 // wrong with that. But a provider in trouble may end each session at once, whatever reason it gives.
+// One that ends for a stop may have missed the last words.
 import type { ProviderLink } from '../connection/provider-link.ts';
 import type { NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 import type { SessionContext } from '../session-context.ts';

@@ -94,17 +94,18 @@ for (const [what, end] of ends)
       const rig = await new SessionRig(QWEN).start();
       const { provider } = rig;
       await rig.say();
+      rig.background = MUSIC;
       provider.lagMs = 500;
       provider.incident = (socket) => socket.later(100, () => end(socket));
       provider.incident(provider.socket);
-      if (speaks) await rig.say(28);
+      if (speaks) await rig.say(33);
       else await rig.wait(60_000);
       assert.ok(provider.translationSockets.length <= 10, `${provider.translationSockets.length} connections`);
       assert.equal(rig.session.translationRecoveryState.reconnecting, true);
       provider.incident = null;
       await rig.wait(45_000);
       await rig.stop();
-      assert.deepEqual(listed(rig), allUntil(speaks ? 29 : 1));
+      assert.deepEqual(listed(rig), allUntil(speaks ? 34 : 1));
     });
 
 test('what was said behind a song while the line was down is not lost with the session that hears only the song', async () => {

@@ -4,7 +4,7 @@ import { durationOf, isSilence, type Entry, type SentAudio } from '../../audio/u
 import { IngressAudioBuffer, SOFT_BEGINNING_MS } from '../../audio/upload/ingress-buffer.ts';
 import { SoundLevels, type JudgedChunk } from '../../audio/upload/sound-levels.ts';
 import { NOTICES_WITHIN_MS } from './assumptions.ts';
-import { saidOverMusic, speechByRhythm, SpeechRhythm } from './speech-rhythm.ts';
+import { speechByRhythm, SpeechRhythm } from './speech-rhythm.ts';
 
 const SENTENCE_TAIL_CHUNKS = 3;
 /** Less than the shortest pause that ends a sentence. */
@@ -13,6 +13,7 @@ const PAUSE_CHUNKS = 3;
 const BEGINNING_MS = 3000;
 /** No cough lasts so long. */
 const SPEECH_CHUNKS = 6;
+const LONGEST_BANG_MS = 1000;
 /** In PCM16 units. The noise of a quiet room is softer. */
 const QUIETEST_SOUND = 100;
 
@@ -108,6 +109,11 @@ export class KeptSpeech {
     return this.#isSellerIn(this.buffer.unconfirmed);
   }
 
+  /** The seller has probably said something after that place. */
+  holdsSentenceAfter(sentMs: number): boolean {
+    return this.#sellerIn(this.buffer.unconfirmed.filter(({ sentAtMs }) => sentAtMs >= sentMs)).length >= SPEECH_CHUNKS;
+  }
+
   /** Whether there is something long before `untilMs` that may have been said. */
   holdsUnheard(untilMs: number): boolean {
     return this.#levels.missedIn(this.#heardBefore(untilMs)).length > 0;
@@ -161,7 +167,7 @@ export class KeptSpeech {
   /**
    * The provider has heard all that was sent before `untilMs`, and found no speech. It may have hung for a while,
    * though. So what is louder than the music so far is kept, and sent to one more connection. Where it `isSure`, only what
-   * the seller has probably said is. Returns true when he has probably spoken over music.
+   * the seller has probably said is. Returns true when he has probably spoken.
    */
   forgetUnanswered(untilMs: number, isSure = false): boolean {
     const heard = this.#heardBefore(untilMs);
@@ -172,7 +178,7 @@ export class KeptSpeech {
     const [speech] = isSong ? [] : this.#levels.missedIn(heardFirst);
     for (const entry of heard) entry.passedOver = true;
     this.#release(speech ? speech.sentAtMs - SOFT_BEGINNING_MS : (heard.at(-1)?.sentAtMs ?? 0));
-    return saidOverMusic(seller, heard).length >= SPEECH_CHUNKS;
+    return (seller.at(-1)?.sentAtMs ?? 0) - (seller[0]?.sentAtMs ?? 0) >= LONGEST_BANG_MS;
   }
 
   /** For a connection that another takes over from. Returns what to call when it turns out to have been sound. */

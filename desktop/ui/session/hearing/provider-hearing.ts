@@ -9,8 +9,8 @@
 //   (`audio/upload/sound-levels.ts`).
 // - It hears or writes down what is said, and does not translate it: `untranslated-sentences.ts`.
 // - It refuses a sentence: `refused-speech.ts` gives that up.
-// - It finds nobody where the seller has spoken over music: `turn-detection-choice.ts` has the next connection hear in
-//   another way.
+// - It finds nobody where the seller has probably spoken, perhaps over music: `turn-detection-choice.ts` has the next
+//   connection hear in another way.
 // - It ends the session by itself: `ended-session.ts` tells a break from a fault.
 // - Its connection dies: `kept-speech.ts` holds all that has not reached the audience, and the next one gets it. A dead
 //   line is no question for us: the host pings it (`providers/line-watch.ts`), and it ends in an ordinary close.
@@ -23,7 +23,7 @@ import { isAudioEvent, type NormalizedProviderEvent } from '../provider-events/p
 import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
 import { ANSWERS_WITHIN_MS, LATEST_END_MS, NOTICES_WITHIN_MS, PLACE_ERROR_MS } from './assumptions.ts';
-import { foundNobodyUntilMs } from './ended-session.ts';
+import { EndedSession } from './ended-session.ts';
 import type { KeptSpeech } from './kept-speech.ts';
 import { RefusedSpeech } from './refused-speech.ts';
 import { RenewalPermit } from './renewal-permit.ts';
@@ -72,6 +72,7 @@ export class ProviderHearing {
   readonly #signOfLife: SignOfLife;
   readonly #untranslated: UntranslatedSentences;
   readonly #refused: RefusedSpeech;
+  readonly #ended: EndedSession;
   readonly #permit: RenewalPermit;
   /** What is known of the present connection. */
   #connection = newConnection();
@@ -92,6 +93,7 @@ export class ProviderHearing {
     this.#signOfLife = new SignOfLife(parts, this.#stall);
     this.#untranslated = new UntranslatedSentences(parts);
     this.#refused = new RefusedSpeech(parts);
+    this.#ended = new EndedSession(parts);
     const isWorthless = () => this.sinceLastMessageMs >= HIDDEN_SPEECH_WAIT_MS;
     this.#permit = new RenewalPermit({ ...parts, isWorthless });
   }
@@ -281,8 +283,12 @@ export class ProviderHearing {
         if (event.kind !== 'session_finished') this.#stall.noteSlow();
         return this.#renew(reachedMs);
       }
-      const foundNobodyMs = foundNobodyUntilMs(this.#parts, event, this.#connection.noticedUntilMs ?? 0);
+      const foundNobodyMs = this.#ended.foundNobodyUntilMs(event, this.#connection.noticedUntilMs ?? 0);
       if (foundNobodyMs !== null) return this.#renew(foundNobodyMs, true);
+      if (this.#ended.missesLastWords(event, this.hasTranslated)) {
+        this.turnDetection.noteFoundNobody(true);
+        return this.#parts.onConnectionSpent();
+      }
       if (reachedMs !== undefined) this.#noteReached(reachedMs);
       const leavesOut = !this.#decision && this.#untranslated.take(event);
       if (leavesOut) this.#decide(() => this.#renew());

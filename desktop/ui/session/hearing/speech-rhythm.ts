@@ -1,15 +1,11 @@
 // Tells speech from music while nobody knows yet how loud the seller is: who speaks pauses every few seconds, and a
-// song does not. It also tells what was said over music.
+// song does not.
 import type { Entry } from '../../audio/upload/audio-queue.ts';
 
 const LONGEST_SPEECH_CHUNKS = 80;
-/** After so long, most people have paused. */
-const SENTENCE_CHUNKS = 30;
 const PAUSE_CHUNKS = 3;
 /** Speech is so much louder than its pauses, also over music. */
 const PAUSE_DEPTH = 2.3;
-/** Music that is so much softer than the speech disturbs nobody. */
-const MUSIC_DEPTH = 16;
 /** How quickly a loud sound is forgotten, from one chunk to the next. */
 const PEAK_DECAY = 0.98;
 
@@ -44,14 +40,4 @@ export class SpeechRhythm<Chunk extends Readonly<Entry>> {
 export function speechByRhythm(heard: readonly Entry[]): readonly Entry[] {
   const rhythm = new SpeechRhythm<Entry>();
   return [...heard.flatMap((chunk) => rhythm.take(chunk)), ...rhythm.latestSpeech];
-}
-
-/** What of the `speech` in all that was `heard` was said over music: no silence follows for longer than anybody speaks. */
-export function saidOverMusic(speech: readonly Entry[], heard: readonly Entry[]): readonly Entry[] {
-  const loudest = Math.max(...speech.map(({ level }) => level));
-  const isSilence = ({ level }: Entry) => level < loudest / MUSIC_DEPTH;
-  return speech.filter((chunk) => {
-    const at = heard.indexOf(chunk);
-    return at + SENTENCE_CHUNKS < heard.length && !heard.slice(at, at + LONGEST_SPEECH_CHUNKS).some(isSilence);
-  });
 }

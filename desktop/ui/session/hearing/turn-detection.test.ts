@@ -41,6 +41,7 @@ const evenings: [
   ['under rare sentences', withVoice, MUSIC, 3, speak(8, 2000, 8000)],
   ['under soft speech', withVoice, MUSIC, 3, (rig) => saySoftly(rig, 40, 1500)],
   ['and is nearly as loud as the seller', withVoice, amplified(3.8), 3, seller],
+  ['and is much softer than the seller', onPlatform, songOf(-44), 3, seller],
 ];
 for (const [what, openRig, music, before, talk] of evenings)
   test(`no sentence is lost to music that deafens Qwen and begins ${what} (${openRig.name})`, async () => {
@@ -79,6 +80,17 @@ for (const [what, talk] of [
     await rig.say(3);
     assert.deepEqual(listed(rig).slice(-3), numbersUntil(latestSentence + 3).slice(-3));
     await rig.stop();
+  });
+
+for (const openRig of [withVoice, onPlatform])
+  test(`a stop right after the first sentence over music has it translated (${openRig.name})`, async () => {
+    const rig = await openRig().start();
+    rig.provider.deafOverMusic.add('server_vad');
+    await rig.say(3);
+    rig.background = MUSIC;
+    await rig.speak(2000);
+    await rig.stop();
+    assert.deepEqual(listed(rig), numbersUntil(4));
   });
 
 test('songs between the sentences change no turn detection, and neither does a bang', async () => {

@@ -121,3 +121,17 @@ test('what was said behind a song while the line was down is not lost with the s
   await rig.stop();
   assert.deepEqual(listed(rig), allUntil(7));
 });
+
+test('an outage is over when the line is back, although each new session first gets minutes of music', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  rig.background = LOUD_MUSIC;
+  rig.provider.down.translation = true;
+  rig.provider.socket.hangUp();
+  await rig.wait(180_000);
+  rig.provider.down.translation = false;
+  await rig.wait(60_000);
+  assert.equal(rig.session.translationRecoveryState.reconnecting, false);
+  await rig.say(2);
+  await rig.stop();
+  assert.deepEqual(listed(rig), allUntil(2));
+});

@@ -19,7 +19,7 @@ interface Neighbours {
 
 export class EndedSession {
   readonly #parts: Neighbours;
-  /** The last one ended so early that only the music that waited for it can be the reason. */
+  /** The last one ended so early that only the music that had waited for it can be the reason. */
   #hasEndedEarly = false;
 
   constructor(parts: Neighbours) {
@@ -37,8 +37,10 @@ export class EndedSession {
     const { speech } = link.lifecycle;
     const hasLasted = (link.lifecycle.sessionAge(ctx.now()) ?? 0) >= SHORTEST_SESSION_MS;
     if (hasLasted && speech.translationDue && !heardNobody) return null;
-    // After an outage, a minute of music may be sent at once. The next session gets no such minute.
-    if (!hasLasted && (this.#hasEndedEarly || kept.sentSoundMs < ENDS_UNHEARD_AFTER_MS)) return null;
+    // After an outage, two minutes of music may be sent at once, which end more than one session. But where the seller may
+    // have spoken, a second end like that is a fault, and his words are kept.
+    const mayBeMusic = kept.sentSoundMs >= ENDS_UNHEARD_AFTER_MS;
+    if (!hasLasted && (!mayBeMusic || (this.#hasEndedEarly && kept.holdsSentenceAfter(0)))) return null;
     this.#hasEndedEarly = !hasLasted;
     // Behind that music, something may have been said that the provider has not heard yet.
     const heardMs = speech.transmittedMs - speech.unheardMs(ctx.now());

@@ -19,8 +19,8 @@ interface Neighbours {
 
 export class EndedSession {
   readonly #parts: Neighbours;
-  /** The last one ended so early that only the music that had waited for it can be the reason. */
-  #hasEndedEarly = false;
+  /** Some session has ended at once without such a reason, and none has lasted since then. The next ones prove nothing. */
+  #isInTrouble = false;
 
   constructor(parts: Neighbours) {
     this.#parts = parts;
@@ -37,11 +37,10 @@ export class EndedSession {
     const { speech } = link.lifecycle;
     const hasLasted = (link.lifecycle.sessionAge(ctx.now()) ?? 0) >= SHORTEST_SESSION_MS;
     if (hasLasted && speech.translationDue && !heardNobody) return null;
-    // After an outage, two minutes of music may be sent at once, which end more than one session. But where the seller may
-    // have spoken, a second end like that is a fault, and his words are kept.
-    const mayBeMusic = kept.sentSoundMs >= ENDS_UNHEARD_AFTER_MS;
-    if (!hasLasted && (!mayBeMusic || (this.#hasEndedEarly && kept.holdsSentenceAfter(0)))) return null;
-    this.#hasEndedEarly = !hasLasted;
+    // After an outage, two minutes of music may be sent at once, which end more than one session.
+    const mayBeMusic = hasLasted || kept.sentSoundMs >= ENDS_UNHEARD_AFTER_MS;
+    this.#isInTrouble = !mayBeMusic || (this.#isInTrouble && !hasLasted);
+    if (!mayBeMusic || (this.#isInTrouble && kept.holdsSentenceAfter(0))) return null;
     // Behind that music, something may have been said that the provider has not heard yet.
     const heardMs = speech.transmittedMs - speech.unheardMs(ctx.now());
     return Math.max(heardMs, Math.min(speech.transmittedMs, noticedUntilMs + ENDS_UNHEARD_AFTER_MS));

@@ -1,6 +1,6 @@
-// Judges a session that Qwen has ended of its own accord. After a minute in which nobody was heard, nothing is
-// wrong with that. But a provider in trouble may end each session at once, whatever reason it gives.
-// One that ends for a stop may have missed the last words.
+// Judges a session that Qwen has ended. After a minute in which nobody was heard, nothing is wrong with that. But a service
+// in trouble may end each session at once, whatever reason it gives; and one that finishes for a stop may have missed the last
+// words.
 import type { ProviderLink } from '../connection/provider-link.ts';
 import type { NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 import type { SessionContext } from '../session-context.ts';
@@ -19,7 +19,10 @@ interface Neighbours {
 
 export class EndedSession {
   readonly #parts: Neighbours;
-  /** Some session has ended at once without such a reason, and none has lasted since then. The next ones prove nothing. */
+  /**
+   * A session has ended at once although it had got hardly any sound, and none has lasted since then. What the next ones say
+   * proves nothing.
+   */
   #isInTrouble = false;
 
   constructor(parts: Neighbours) {

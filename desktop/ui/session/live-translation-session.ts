@@ -111,6 +111,6 @@ export class LiveTranslationSession implements RunningSession {
 
   get #isOutage(): boolean {
     const { hearing, recovery } = this.#parts;
-    return recovery.isOutage || hearing.hangs;
+    return recovery.isOutage || hearing.signOfLife.hangs;
   }
 }

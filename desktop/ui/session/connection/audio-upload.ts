@@ -121,7 +121,7 @@ export class AudioUpload {
 
   disconnect(): void {
     const { hearing, kept } = this.#parts;
-    if (hearing.hangs) kept.buffer.losePushedOut();
+    if (hearing.signOfLife.hangs) kept.buffer.losePushedOut();
     kept.buffer.disconnect();
     this.#recordAudioBufferDrops();
   }
@@ -148,7 +148,7 @@ export class AudioUpload {
 
   flushBufferedPcm(): void {
     const { hearing, link, onConnectionFault, progress } = this.#parts;
-    if (link.usable && !hearing.hangs) {
+    if (link.usable && !hearing.signOfLife.hangs) {
       this.#noteLostSpeech();
       this.#tellRefusedSentence();
     }

@@ -204,7 +204,7 @@ export class ConnectionRecovery {
     const { ending, link } = this.#parts;
     if (!link.everReady) return delayForAttempt(FIRST_READY_DELAYS_MS, attempt);
     this.#attempt++;
-    const atOnce = this.#attempt === 1 && ending.drain?.receiving;
+    const atOnce = this.#attempt === 1 && ending.drain?.receiving && !ending.drain.triesAgain;
     return atOnce ? 0 : delayForAttempt(PROVIDER_RECONNECT_DELAYS_MS, this.#attempt);
   }
 

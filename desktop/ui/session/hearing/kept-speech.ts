@@ -114,6 +114,11 @@ export class KeptSpeech {
     return this.#sellerIn(this.buffer.unconfirmed.filter(({ sentAtMs }) => sentAtMs >= sentMs)).length >= SPEECH_CHUNKS;
   }
 
+  /** The same for what no connection has got yet. */
+  get holdsUnsentSentence(): boolean {
+    return this.#sellerIn(this.buffer.pending).length >= SPEECH_CHUNKS;
+  }
+
   /** Whether there is something long before `untilMs` that may have been said. */
   holdsUnheard(untilMs: number): boolean {
     return this.#levels.missedIn(this.#heardBefore(untilMs)).length > 0;

@@ -66,10 +66,10 @@ const newConnection = () => ({
 
 export class ProviderHearing {
   readonly delay: AudienceDelay;
+  readonly signOfLife: SignOfLife;
   readonly turnDetection = new TurnDetectionChoice();
   readonly #parts: Neighbours;
   readonly #stall = new ResponseStallDetector();
-  readonly #signOfLife: SignOfLife;
   readonly #untranslated: UntranslatedSentences;
   readonly #refused: RefusedSpeech;
   readonly #ended: EndedSession;
@@ -90,7 +90,7 @@ export class ProviderHearing {
   constructor(parts: Neighbours) {
     this.#parts = parts;
     this.delay = new AudienceDelay(parts);
-    this.#signOfLife = new SignOfLife(parts, this.#stall);
+    this.signOfLife = new SignOfLife(parts, this.#stall);
     this.#untranslated = new UntranslatedSentences(parts);
     this.#refused = new RefusedSpeech(parts);
     this.#ended = new EndedSession(parts);
@@ -100,7 +100,7 @@ export class ProviderHearing {
 
   /** False while it is asked for a sign of life, and while it has to answer a suspect sentence before the next one. */
   get takesAudio(): boolean {
-    return !this.#signOfLife.isAwaited && !this.#refused.holdsBackNext;
+    return !this.signOfLife.isAwaited && !this.#refused.holdsBackNext;
   }
 
   /** For how long the provider has sent nothing at all. */
@@ -111,8 +111,9 @@ export class ProviderHearing {
   /** Something was said that may not have been translated yet. */
   get owesSpeech(): boolean {
     const { ending, kept } = this.#parts;
+    const { drain } = ending;
     // A stop asks no third connection to translate what is only music.
-    const holdsSome = ending.drain?.askedAnew ? kept.holdsVoice : kept.holdsSpeech;
+    const holdsSome = drain?.askedAnew ? kept.holdsVoice && !drain.triesAgain : kept.holdsSpeech;
     return holdsSome || this.#speech.translationDue || (this.#missesSpeech && !kept.isEmpty);
   }
 
@@ -132,11 +133,6 @@ export class ProviderHearing {
     return kept.buffer.pending.length > 0 || ctx.now() - this.#unjudgedSentAtMs < NOTICES_WITHIN_MS;
   }
 
-  /** It may take one connection after another and hear nothing. */
-  get hangs(): boolean {
-    return this.#signOfLife.hangs;
-  }
-
   /** Some speech on the present connection has been brought to its end. */
   get hasTranslated(): boolean {
     return this.#connection.translated;
@@ -149,7 +145,7 @@ export class ProviderHearing {
 
   noteConnected(generation: number): void {
     this.#stall.connected(this.#parts.ctx.now());
-    this.#signOfLife.noteConnected();
+    this.signOfLife.noteConnected();
     this.#untranslated.forget();
     this.#connection = newConnection();
     // The service may still be asked about the last one.
@@ -237,7 +233,7 @@ export class ProviderHearing {
    * while it hangs: then it is asked, and gets a new connection after that.
    */
   replaceOrAsk(replace: () => void): void {
-    if (this.owesVoice) this.#signOfLife.ask();
+    if (this.owesVoice) this.signOfLife.ask();
     else replace();
   }
 
@@ -253,20 +249,10 @@ export class ProviderHearing {
     // A new connection would not get what is no longer kept.
     if (!kept.holdsVoice) {
       this.#stall.answered();
-      this.#signOfLife.forgetHang();
+      this.signOfLife.forgetHang();
     }
     if (link.usable) this.#checkConnection();
     this.#forgetSilence();
-  }
-
-  /** Gives up a provider that has left the question unanswered. */
-  checkSignOfLife(): void {
-    this.#signOfLife.check();
-  }
-
-  /** The provider is silent. All that it has not answered is sent again on a new connection. */
-  giveUpConnection(): void {
-    this.#signOfLife.giveUp();
   }
 
   get #speech(): SpeechTimeline {
@@ -278,17 +264,17 @@ export class ProviderHearing {
     const reachedMs = this.#reachedMs(event);
     this.delay.noteHeard(event.endTimeMs ?? event.startTimeMs ?? 0);
     if (!this.#decision) {
-      if (this.#signOfLife.isAnsweredBy(event)) {
-        this.#signOfLife.forgetHang();
+      if (this.#ended.missesLastWords(event, this.hasTranslated)) {
+        this.turnDetection.noteFoundNobody(true);
+        return this.#replaceSpent(true);
+      }
+      if (this.signOfLife.isAnsweredBy(event)) {
+        this.signOfLife.forgetHang();
         if (event.kind !== 'session_finished') this.#stall.noteSlow();
         return this.#renew(reachedMs);
       }
       const foundNobodyMs = this.#ended.foundNobodyUntilMs(event, this.#connection.noticedUntilMs ?? 0);
       if (foundNobodyMs !== null) return this.#renew(foundNobodyMs, true);
-      if (this.#ended.missesLastWords(event, this.hasTranslated)) {
-        this.turnDetection.noteFoundNobody(true);
-        return this.#parts.onConnectionSpent();
-      }
       if (reachedMs !== undefined) this.#noteReached(reachedMs);
       const leavesOut = !this.#decision && this.#untranslated.take(event);
       if (leavesOut) this.#decide(() => this.#renew());
@@ -331,7 +317,7 @@ export class ProviderHearing {
 
   /** The speech before `endMs` is over, if the provider says where. */
   #noteAnswer(endMs?: number): void {
-    this.#signOfLife.noteAnswer();
+    this.signOfLife.noteAnswer();
     const { ctx } = this.#parts;
     const { isLocated, noticedMs } = this.#speech;
     if (ctx.provider === 'qwen' && endMs === undefined && !isLocated) this.#stall.noticesSome(ctx.now());
@@ -346,16 +332,16 @@ export class ProviderHearing {
 
   #checkConnection(): void {
     const { ending } = this.#parts;
-    if (this.#signOfLife.isAwaited) return this.#signOfLife.check();
+    if (this.signOfLife.isAwaited) return this.signOfLife.check();
     if (this.#permit.serviceIsInTrouble) return;
     // Asked whether it hangs, it would say no.
     if (this.#untranslated.areOverdue) return this.#renewUntranslating();
-    if (!this.#signOfLife.isDue) return;
+    if (!this.signOfLife.isDue) return;
     void this.#permit.whenGranted(() => {
-      if (ending.begun || !this.#signOfLife.isDue) return;
+      if (ending.begun || !this.signOfLife.isDue) return;
       // The seller may be silent, and a song is playing.
       this.#stall.noteStall();
-      this.#signOfLife.ask();
+      this.signOfLife.ask();
     });
   }
 
@@ -383,7 +369,15 @@ export class ProviderHearing {
     const hasSpoken = reachedMs <= speech.transmittedMs && kept.forgetUnanswered(heardMs, hasFoundNobody);
     this.turnDetection.noteFoundNobody(hasSpoken);
     if (hasSpoken && !this.turnDetection.findsNobody) this.#stall.forgetStalls();
-    this.#parts.onConnectionSpent();
+    this.#replaceSpent(reachedMs === speech.transmittedMs);
+  }
+
+  /** A stop does not wait for a connection where the last one has heard all, and nothing was said since then. */
+  #replaceSpent(hasHeardAll: boolean): void {
+    const { ending, kept, onConnectionSpent } = this.#parts;
+    const isDoubtful = hasHeardAll && !kept.holdsUnsentSentence;
+    onConnectionSpent();
+    if (isDoubtful) ending.drain?.tryAgain();
   }
 
   /** Otherwise a pause of two minutes would all be sent again after a reconnect, ahead of the next sentence. */

@@ -3,6 +3,7 @@
 import type { Entry } from '../../audio/upload/audio-queue.ts';
 
 const LONGEST_SPEECH_CHUNKS = 80;
+const SHORTEST_SPEECH_CHUNKS = 6;
 const PAUSE_CHUNKS = 3;
 /** Speech is so much louder than its pauses, also over music. */
 const PAUSE_DEPTH = 2.3;
@@ -38,6 +39,9 @@ export class SpeechRhythm<Chunk extends Readonly<Entry>> {
 }
 
 export function speechByRhythm(heard: readonly Entry[]): readonly Entry[] {
+  const levels = heard.map(({ level }) => level).toSorted((a, b) => a - b);
+  // A fan, too, is heard before our detector knows the room. But it is never much louder than in the pauses.
+  if (!(levels.at(-SHORTEST_SPEECH_CHUNKS)! > PAUSE_DEPTH * levels[levels.length >> 2]!)) return [];
   const rhythm = new SpeechRhythm<Entry>();
   return [...heard.flatMap((chunk) => rhythm.take(chunk)), ...rhythm.latestSpeech];
 }

@@ -37,6 +37,11 @@ export async function drainTranslationOnStop(parts: DrainedParts, drain: FinishD
   let patienceMs = UPSTREAM_STALL_TIMEOUT_MS;
   let askedLastTime = false;
   for (let waitedMs = 0; drain.receiving; waitedMs += POLL_INTERVAL_MS) {
+    if (drain.triesAgain && recovery.isOutage) {
+      recovery.pause();
+      drain.translated('timeout');
+      break;
+    }
     const { refusal } = link;
     const staysRefused = refusal !== null && link.refusedMs >= REFUSAL_LASTS_MS[refusal] && waitedMs >= ASKED_AGAIN_MS;
     // On a slow line the answer may still be on its way.
@@ -65,7 +70,7 @@ export async function drainTranslationOnStop(parts: DrainedParts, drain: FinishD
 /** The finish may go out only behind the last byte of audio, and again on a new connection when that one is lost. */
 function tryToSendFinish({ hearing, link, recovery, upload }: DrainedParts, drain: FinishDrain): void {
   if (!link.usable) return void recovery.recover();
-  hearing.checkSignOfLife();
+  hearing.signOfLife.check();
   upload.flushBufferedPcm();
   if (!link.usable || !upload.allSent) return;
   drain.markFinishSent(link.generation);
@@ -79,7 +84,7 @@ function tryToSendFinish({ hearing, link, recovery, upload }: DrainedParts, drai
 /** The seller says nothing more, so a provider that is silent for so long may not answer at all. */
 function providerHangs({ hearing }: DrainedParts, drain: FinishDrain, patienceMs: number): boolean {
   if (Math.min(drain.finishWaitedMs, hearing.sinceLastMessageMs) < patienceMs) return false;
-  if (hearing.owesSpeech) hearing.giveUpConnection();
+  if (hearing.owesSpeech) hearing.signOfLife.giveUp();
   else drain.translated('timeout');
   return true;
 }

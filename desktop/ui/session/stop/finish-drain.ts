@@ -41,6 +41,7 @@ export class FinishDrain {
   #finishGeneration = 0;
   #finishSentAtMs = 0;
   #askedAnew = false;
+  #triesAgain = false;
   #reason: TranslationEnd = 'finished';
   #sourceFinals = 0;
   #audioMs = 0;
@@ -76,6 +77,11 @@ export class FinishDrain {
     return this.#askedAnew;
   }
 
+  /** A sound provider has heard nobody where the last words may be. Another connection may, but is worth no wait. */
+  get triesAgain(): boolean {
+    return this.#triesAgain;
+  }
+
   /** How long ago the finish was sent. */
   get finishWaitedMs(): number {
     return this.#clock.now() - this.#finishSentAtMs;
@@ -99,6 +105,10 @@ export class FinishDrain {
   finishLost(): void {
     this.#finishGeneration = 0;
     this.#askedAnew = true;
+  }
+
+  tryAgain(): void {
+    this.#askedAnew = this.#triesAgain = true;
   }
 
   providerFinished(generation: number): void {

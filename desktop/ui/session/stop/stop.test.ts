@@ -5,6 +5,7 @@ import { START_CANCELLED } from '../session-context.ts';
 import { MUSIC, ROOM, speechOf } from '../testing/numbered-sentences.ts';
 import type { FarSocket } from '../testing/scripted-provider.ts';
 import { QWEN, SessionRig, VOLCENGINE } from '../testing/session-rig.ts';
+import { amplified } from '../testing/songs.ts';
 
 /** Of an opening song that pauses like a seller. */
 async function playLine(rig: SessionRig, pauseMs = 500): Promise<void> {
@@ -164,6 +165,34 @@ test('a stop over music asks a second connection to finish, and no third', async
   rig.provider.incident = hangUpOnFinish;
   await rig.stop();
   assert.equal(rig.provider.translationSockets.length, 2);
+});
+
+const unavailable: [what: string, refuse: (rig: SessionRig) => unknown][] = [
+  ['is refused', ({ provider }) => (provider.answerHandshake = (socket) => socket.hangUp(1007))],
+  ['is never confirmed', ({ provider }) => (provider.answerHandshake = () => {})],
+  ['cannot be opened', ({ provider }) => (provider.down.translation = true)],
+];
+for (const [what, refuse] of unavailable)
+  for (const sentences of [0, 3])
+    test(`a stop over a loud song after ${sentences} sentences does not wait for another connection that ${what}`, async () => {
+      const rig = await new SessionRig(QWEN).start();
+      await rig.say(sentences);
+      rig.background = amplified(3.8);
+      await rig.wait(4000);
+      refuse(rig);
+      await rig.stop();
+      const [drain] = rig.recorded('provider.stop_drain_finished');
+      assert.ok(Number(drain?.waitedMs) < 3500, `the stop took ${Number(drain?.waitedMs)} ms`);
+      assert.equal(rig.session.leftSpeech, false, 'nobody had said anything');
+      assert.equal(rig.provider.translationSockets.length, 2);
+    });
+
+test('a stop over a steady noise that began before the session needs no other connection', async () => {
+  const rig = new SessionRig(QWEN);
+  rig.background = MUSIC;
+  await rig.start();
+  await rig.stop();
+  assert.equal(rig.provider.translationSockets.length, 1);
 });
 
 test('a stop soon after a silent provider was asked to finish waits three seconds for it, and loses no word', async () => {

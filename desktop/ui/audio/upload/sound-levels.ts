@@ -32,6 +32,7 @@ const LASTING_CHUNKS = 20;
 const LONGEST_GAP_MS = 300;
 /** In PCM16 units, like every level here. */
 const QUIETEST_MISSED_VOICE = 200;
+const QUIETEST_MUSIC = 100;
 
 export interface JudgedChunk extends Readonly<Entry> {
   /** It is as loud as the speech that the provider has translated so far. */
@@ -171,6 +172,11 @@ export class SoundLevels {
   /** Nobody speaks there, not even softly or from afar. */
   isPause({ audioClass, level }: Sound): boolean {
     return audioClass === 'suppressed_silence' && level < this.#voice / SILENCE_RANGE;
+  }
+
+  /** The same for a short pause, and for music: over that, our detector hears no pause. */
+  isQuiet({ audioClass, level }: Sound): boolean {
+    return audioClass !== 'speech' && level < Math.max(QUIETEST_MUSIC, this.#voice / SILENCE_RANGE);
   }
 
   /** A usual sentence is heard over music that is quieter than the voice. */

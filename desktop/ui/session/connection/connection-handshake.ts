@@ -6,6 +6,7 @@ import type { TurnDetection } from '../../../src/shared/providers/realtime-event
 import type { Timer } from '../../../src/shared/timers.ts';
 import { parseJson } from '../../../src/shared/values.ts';
 import { elapsedMs } from '../events/rounding.ts';
+import type { ProviderHearing } from '../hearing/provider-hearing.ts';
 import type { OutputGate } from '../output/output-gate.ts';
 import {
   normalizeHandshakeFailure,
@@ -47,8 +48,6 @@ type Stage = 'gateway_connect' | 'gateway_open_waiting_session' | 'ready' | 'tim
 export interface HandshakeOptions {
   readonly phase: HandshakePhase;
   readonly phrases: PhraseMap;
-  /** Default: "server_vad". The older models and Volcengine are never asked for another one. */
-  readonly turnDetection?: TurnDetection['type'];
   readonly signal?: AbortSignal;
   /** Asked at the provider's confirmation: why the connection must not take over after all. */
   readonly refusal?: () => HandshakeEndReason | null;
@@ -59,6 +58,7 @@ export interface HandshakeOptions {
 interface Neighbours {
   readonly ctx: SessionContext;
   readonly gate: OutputGate;
+  readonly hearing: ProviderHearing;
   readonly link: ProviderLink;
 }
 
@@ -78,7 +78,7 @@ export class ConnectionHandshake {
     this.#parts = parts;
     this.#socket = socket;
     this.#options = options;
-    this.#turnDetection = (parts.link.knowsSpeakerDetection && options.turnDetection) || 'server_vad';
+    this.#turnDetection = parts.hearing.turnDetection.way;
     this.#startedAtMs = now();
     this.#enter('gateway_connect');
     this.#timer = timers.setTimer(() => this.end('handshake_timeout'), TRANSLATION_ATTEMPT_TIMEOUT_MS);
@@ -126,7 +126,7 @@ export class ConnectionHandshake {
     events.record('provider.translation_session_rejected', { phase, ...errorEventFields(event) });
     // Nothing was said yet: a refused content is one of the seller's terms.
     const refusesSettings = event.refusesSettings || event.refusesSpeech;
-    if (refusesSettings) this.#noteRefusedDetection();
+    if (refusesSettings) this.#parts.hearing.turnDetection.noteRefused(this.#turnDetection);
     if (phase === 'initial-handshake')
       this.#parts.link.noteRejection(ownAccountRefusal(settings, event.accountRefusal), refusesSettings);
     this.#abort('provider_rejected', new ProviderHandshakeFailure(phase, providerLabel, event.providerErrorCode));
@@ -143,7 +143,7 @@ export class ConnectionHandshake {
     const { phase, phrases, refusal, commit } = this.#options;
     if (ctx.provider === 'qwen' && !confirmsTurnDetection(frame, this.#turnDetection)) {
       ctx.events.record('qwen.server_vad_confirmation_failed', { phase });
-      this.#noteRefusedDetection();
+      this.#parts.hearing.turnDetection.noteRefused(this.#turnDetection);
       return void this.end('server_vad_unconfirmed');
     }
     const refused = this.#socket.isOpen ? refusal?.() : 'ready_socket_not_open';
@@ -157,6 +157,7 @@ export class ConnectionHandshake {
         socket: this.#socket,
         phrases,
         qwenSilenceDurationMs: confirmedSilenceDurationMs(frame, this.#turnDetection),
+        turnDetection: this.#turnDetection,
         knowsSpeakerDetection: ctx.provider === 'qwen' && knowsSpeakerDetection(frame),
       };
       commit(connection, elapsedMs(this.#startedAtMs, ctx.now()));
@@ -167,17 +168,14 @@ export class ConnectionHandshake {
     }
   }
 
-  #noteRefusedDetection(): void {
-    if (this.#turnDetection !== 'server_vad') this.#parts.link.noteSpeakerDetectionRefused();
-  }
-
   #abort(closeReason: HandshakeEndReason | 'provider_rejected', error: Error): boolean {
     if (this.#state !== 'pending') return false;
-    const { ctx, gate } = this.#parts;
+    const { ctx, gate, hearing } = this.#parts;
     const { phase, signal } = this.#options;
     const reached = this.#stage;
     this.#state = 'aborted';
     ctx.timers.clearTimer(this.#timer);
+    if (phase === 'initial-handshake') hearing.turnDetection.noteFailed(this.#turnDetection);
     const timedOut = closeReason === 'handshake_timeout' || errorMessage(signal?.reason) === ATTEMPT_TIMED_OUT;
     this.#enter(timedOut ? 'timeout' : 'failed');
     ctx.events.record('provider.translation_handshake_ended', { ...this.#progress(reached), reasonCode: closeReason });

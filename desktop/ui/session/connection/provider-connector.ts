@@ -45,14 +45,13 @@ export class ProviderConnector {
 
   /** For a session without a connection. Fails with a `ProviderHandshakeFailure` unless the session is stopping. */
   async connect(signal?: AbortSignal): Promise<void> {
-    const { hearing, link } = this.#parts;
+    const { link } = this.#parts;
     signal?.throwIfAborted();
     const socket = this.#open();
     link.beginAttempt(socket);
     this.#attempt = new ConnectionHandshake(this.#parts, socket, {
       phase: 'initial-handshake',
       phrases: link.phrases,
-      turnDetection: hearing.turnDetection.way,
       signal,
       commit: (connection, latencyMs) => this.#activate(connection, latencyMs, null),
     });
@@ -62,13 +61,12 @@ export class ProviderConnector {
 
   /** The present connection goes on until the new one is ready, and also when that fails. */
   async replace({ phrases, handoffReason }: Replacement, isStillSafe: () => boolean): Promise<void> {
-    const { ctx, ending, hearing, link } = this.#parts;
+    const { ctx, ending, link } = this.#parts;
     const previous = link.socket;
     const socket = this.#open();
     const handshake = new ConnectionHandshake(this.#parts, socket, {
       phase: 'replacement-handshake',
       phrases,
-      turnDetection: hearing.turnDetection.way,
       refusal: () => {
         if (!previous?.isOpen || previous !== link.socket) return 'previous_session_unavailable';
         return isStillSafe() ? null : 'handoff_checkpoint_invalidated';
@@ -174,6 +172,7 @@ export class ProviderConnector {
     const { events, settings, window, requestedSilenceMs: requestedMs } = ctx;
     const connectionGeneration = connection.socket.generation;
     link.activate(connection);
+    hearing.turnDetection.noteConnected(connection);
     hearing.noteConnected(connectionGeneration);
     window.noteMaterialsSubmitted(ctx.memoryContext);
     if (ctx.provider === 'qwen') {

@@ -1,6 +1,7 @@
 // Which connection is the session's own at this moment. Only that one gets audio, and only its output counts.
 import type { PhraseMap } from '../../../src/shared/memory/term-phrases.ts';
 import type { AccountRefusal } from '../../../src/shared/providers/account-refusal.ts';
+import type { TurnDetection } from '../../../src/shared/providers/realtime-events.ts';
 import { ProviderIngressWitness } from '../diagnostics/provider-ingress-witness.ts';
 import type { OutputGate } from '../output/output-gate.ts';
 import type { SessionContext } from '../session-context.ts';
@@ -20,6 +21,7 @@ export interface ReadyConnection {
   readonly socket: TranslationSocket;
   readonly phrases: PhraseMap;
   readonly qwenSilenceDurationMs: number | null;
+  readonly turnDetection: TurnDetection['type'];
   readonly knowsSpeakerDetection: boolean;
 }
 
@@ -35,7 +37,6 @@ export class ProviderLink {
   /** It outlasts a session that the provider confirms: some refuse an account only once they hear speech. */
   #refused = { reason: null as AccountRefusal | null, sinceMs: 0 };
   #refusesSettings = false;
-  #refusesSpeakerDetection = false;
 
   constructor(parts: Neighbours) {
     const { events, provider } = parts.ctx;
@@ -98,16 +99,6 @@ export class ProviderLink {
 
   get qwenSilenceDurationMs(): number | null {
     return this.#lastReady?.qwenSilenceDurationMs ?? null;
-  }
-
-  /** False before the first session is confirmed: only that tells the model. */
-  get knowsSpeakerDetection(): boolean {
-    return !this.#refusesSpeakerDetection && (this.#lastReady?.knowsSpeakerDetection ?? false);
-  }
-
-  /** Otherwise it would be asked for that again and again, and nobody would hear a translation. */
-  noteSpeakerDetectionRefused(): void {
-    this.#refusesSpeakerDetection = true;
   }
 
   enter(phase: LinkPhase): void {

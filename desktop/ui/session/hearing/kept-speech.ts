@@ -11,6 +11,8 @@ const SENTENCE_TAIL_CHUNKS = 3;
 const UNJUDGED_TAIL_CHUNKS = 2;
 const PAUSE_CHUNKS = 3;
 const BEGINNING_MS = 3000;
+/** What leads up to a sentence. */
+const LEAD_MS = 1500;
 /** No cough lasts so long. */
 const SPEECH_CHUNKS = 6;
 const LONGEST_BANG_MS = 1000;
@@ -107,6 +109,13 @@ export class KeptSpeech {
   /** The same for all that the present connection owes. */
   get holdsSeller(): boolean {
     return this.#isSellerIn(this.buffer.unconfirmed);
+  }
+
+  /** Right before that place, nobody speaks and no music plays. */
+  isQuietBefore(sentAtMs: number): boolean {
+    const isBefore = (entry: Entry) => entry.sentAtMs >= sentAtMs - LEAD_MS && entry.sentAtMs < sentAtMs;
+    const isQuiet = (entry: Entry) => isBefore(entry) && this.#levels.isQuiet(entry);
+    return this.buffer.unconfirmed.filter(isQuiet).length >= PAUSE_CHUNKS;
   }
 
   /** The seller has probably said something after that place. */

@@ -15,7 +15,7 @@
 // - Its connection dies: `kept-speech.ts` holds all that has not reached the audience, and the next one gets it. A dead
 //   line is no question for us: the host pings it (`providers/line-watch.ts`), and it ends in an ordinary close.
 import { isOneOf } from '../../../src/shared/values.ts';
-import type { Entry } from '../../audio/upload/audio-queue.ts';
+import { isSilence, type Entry } from '../../audio/upload/audio-queue.ts';
 import { AudienceDelay } from '../audience-lag.ts';
 import type { OnConnectionFault } from '../connection/fault-notices.ts';
 import type { ProviderLink } from '../connection/provider-link.ts';
@@ -298,7 +298,7 @@ export class ProviderHearing {
     if (startMs > this.#speech.transmittedMs) return;
     if (!kept.holdsUnheard(startMs)) this.#stall.answered(startMs);
     if (this.#stall.notices(startMs, ctx.now())) {
-      this.turnDetection.noteFound(kept.at(startMs)?.passedOver ?? false);
+      this.turnDetection.noteFound(kept.at(startMs)?.passedOver ?? false, !kept.isQuietBefore(startMs));
       return this.#learnRoom(startMs);
     }
     this.#decide(
@@ -331,14 +331,17 @@ export class ProviderHearing {
   }
 
   #checkConnection(): void {
-    const { ending } = this.#parts;
+    const { ending, kept } = this.#parts;
     if (this.signOfLife.isAwaited) return this.signOfLife.check();
     if (this.#permit.serviceIsInTrouble) return;
     // Asked whether it hangs, it would say no.
     if (this.#untranslated.areOverdue) return this.#renewUntranslating();
-    if (!this.signOfLife.isDue) return;
+    const isSpent = () => this.turnDetection.isSpent && kept.buffer.unconfirmed.slice(-1).some(isSilence);
+    if (!this.signOfLife.isDue && !isSpent()) return;
     void this.#permit.whenGranted(() => {
-      if (ending.begun || !this.signOfLife.isDue) return;
+      if (ending.begun) return;
+      if (isSpent()) return this.signOfLife.ask({ isSound: true });
+      if (!this.signOfLife.isDue) return;
       // The seller may be silent, and a song is playing.
       this.#stall.noteStall();
       this.signOfLife.ask();

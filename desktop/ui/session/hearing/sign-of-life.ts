@@ -6,7 +6,7 @@ import type { ProviderLink } from '../connection/provider-link.ts';
 import type { NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
-import { FINISHES_WITHIN_MS, UPSTREAM_STALL_TIMEOUT_MS } from './assumptions.ts';
+import { ANSWERS_WITHIN_MS, FINISHES_WITHIN_MS, UPSTREAM_STALL_TIMEOUT_MS } from './assumptions.ts';
 import type { KeptSpeech } from './kept-speech.ts';
 import type { ResponseStallDetector } from './response-stall-detector.ts';
 
@@ -29,6 +29,7 @@ export class SignOfLife {
   /** When the provider was told to finish, and had time to hear what it got before. */
   #askedAtMs: number | null = null;
   #hangs = false;
+  #isSound = false;
   /** The provider has begun to translate the last speech that it has noticed. */
   #isTranslating = false;
 
@@ -67,7 +68,8 @@ export class SignOfLife {
     if (kind === 'translation_partial') this.#isTranslating = true;
     if (!this.isAwaited) return false;
     const { ctx, link } = this.#parts;
-    const isOpen = this.#stall.isSpeaking || (this.#isTranslating && link.lifecycle.speech.translationDue);
+    const isOpen =
+      this.#isSound || this.#stall.isSpeaking || (this.#isTranslating && link.lifecycle.speech.translationDue);
     if (!isOpen || kind === 'session_finished') return true;
     // It finishes after that.
     this.#askedAtMs = ctx.now();
@@ -85,7 +87,9 @@ export class SignOfLife {
     this.#hangs = false;
   }
 
-  ask(): void {
+  /** One that `isSound` only has to come to its end before another takes its place. */
+  ask({ isSound = false } = {}): void {
+    this.#isSound = isSound;
     const { ctx, kept, link } = this.#parts;
     // It answers only when it is through with the music that was sent to it once more.
     const again = kept.buffer.unconfirmed.filter(({ passedOver, replay }) => passedOver && replay);
@@ -96,9 +100,8 @@ export class SignOfLife {
 
   /** Gives up a provider that has left the question unanswered. */
   check(): void {
-    const { ctx, ending, kept } = this.#parts;
-    const withinMs = this.#stall.isSpeaking || ending.begun ? LEAD_MS : FINISHES_WITHIN_MS;
-    if (this.#askedAtMs === null || ctx.now() - this.#askedAtMs < withinMs) return;
+    const { ctx, kept } = this.#parts;
+    if (this.#askedAtMs === null || ctx.now() - this.#askedAtMs < this.#patienceMs) return;
     this.#stall.noteHang();
     // A busy one may also be slow to end a session in which it has heard only a song.
     this.#hangs ||= kept.holdsSeller && !kept.isOpeningMusic;
@@ -109,6 +112,12 @@ export class SignOfLife {
   giveUp(): void {
     this.#stall.noteStall();
     this.#reconnect();
+  }
+
+  get #patienceMs(): number {
+    if (this.#parts.ending.begun) return LEAD_MS;
+    if (this.#isSound) return ANSWERS_WITHIN_MS;
+    return this.#stall.isSpeaking ? LEAD_MS : FINISHES_WITHIN_MS;
   }
 
   #reconnect(): void {

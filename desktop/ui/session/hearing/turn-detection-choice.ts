@@ -1,18 +1,28 @@
 // Chooses how the next connection finds speech. Over music Qwen's usual way may hear nobody. Where a sound connection has
-// missed what the seller has probably said, the next one gets that once more, and looks for it in the other way.
+// missed what the seller has probably said, the next one gets that once more, and looks for it in the other way. That one
+// answers later, so it stays only where it has proved that it is needed.
 import type { TurnDetection } from '../../../src/shared/providers/realtime-events.ts';
+import type { ReadyConnection } from '../connection/provider-link.ts';
 
 type Way = TurnDetection['type'];
 const OTHER: Readonly<Record<Way, Way>> = { server_vad: 'speaker_detection', speaker_detection: 'server_vad' };
+/** A single one may have been the line's fault. */
+const MOST_REFUSALS = 2;
 
 export class TurnDetectionChoice {
   #way: Way = 'server_vad';
+  #present: Way = 'server_vad';
   /** It has yet to find what the other way has missed. */
   #isOnTrial = false;
   #findsNobody = false;
+  #isSpent = false;
+  /** How often the service has taken a connection only without "speaker_detection"; negative once it has taken one with it. */
+  #refusals = 0;
+  /** The last attempt to connect asked for that. */
+  #hasFailed = false;
 
   get way(): Way {
-    return this.#way;
+    return this.#hasFailed || this.#refusals >= MOST_REFUSALS ? 'server_vad' : this.#way;
   }
 
   /** Neither way has found the seller, who has probably spoken. */
@@ -20,22 +30,49 @@ export class TurnDetectionChoice {
     return this.#findsNobody;
   }
 
+  /** The seller has spoken without music, and the present connection hears him in the slower way for nothing. */
+  get isSpent(): boolean {
+    return this.#isSpent;
+  }
+
+  /** Otherwise it would be asked for that again and again, and nobody would hear a translation. */
+  noteRefused(way: Way): void {
+    if (way === 'speaker_detection') this.#refusals = Infinity;
+  }
+
+  /** No connection was to be had in this way, for whatever reason. */
+  noteFailed(way: Way): void {
+    this.#hasFailed = way === 'speaker_detection' && this.#refusals >= 0;
+  }
+
+  noteConnected({ turnDetection, knowsSpeakerDetection }: ReadyConnection): void {
+    if (this.#hasFailed) this.#refusals++;
+    if (turnDetection === 'speaker_detection') this.#refusals = -Infinity;
+    if (!knowsSpeakerDetection) this.#refusals = Infinity;
+    this.#present = turnDetection;
+    this.#hasFailed = this.#isSpent = false;
+  }
+
   /** A sound connection has found nobody. The seller `hasSpoken`, as far as we can tell. */
   noteFoundNobody(hasSpoken: boolean): void {
-    if (!hasSpoken) return this.#endTrial(false);
+    if (!hasSpoken) return this.#endTrial();
     this.#findsNobody ||= this.#isOnTrial;
     this.#isOnTrial = !this.#isOnTrial;
-    this.#way = OTHER[this.#way];
+    this.#way = OTHER[this.#present];
   }
 
   /** The connection has found speech, which the last one `hasMissed`. Otherwise that would have found it as well. */
-  noteFound(hasMissed: boolean): void {
+  noteFound(hasMissed: boolean, isOverMusic: boolean): void {
+    const isSlow = this.#present === 'speaker_detection';
     this.#findsNobody = false;
-    this.#endTrial(hasMissed);
+    this.#endTrial();
+    // In a quiet room, the last one has only hung for a while.
+    if (hasMissed && (isOverMusic || !isSlow)) this.#way = this.#present;
+    this.#isSpent = isSlow && this.#way === 'server_vad' && !isOverMusic;
   }
 
-  #endTrial(hasHelped: boolean): void {
-    if (this.#isOnTrial && !hasHelped) this.#way = OTHER[this.#way];
+  #endTrial(): void {
+    if (this.#isOnTrial) this.#way = OTHER[this.#way];
     this.#isOnTrial = false;
   }
 }

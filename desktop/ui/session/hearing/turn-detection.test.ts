@@ -144,6 +144,45 @@ for (const [what, answer] of refusals)
     await rig.stop();
   });
 
+const failures: [what: string, answer: (socket: FarSocket) => void][] = [
+  ['only closes', (socket) => socket.hangUp(1011)],
+  ['says nothing', () => {}],
+  ['tells the page no reason', (socket) => socket.receive({ type: 'error', error: { code: 'DIRECT_PROVIDER_ERROR' } })],
+];
+for (const [what, answer] of failures)
+  test(`a service that ${what} when it is asked for the other turn detection is asked twice, and then heard without it`, async () => {
+    const rig = await onPlatform().start();
+    const { provider } = rig;
+    provider.deafOverMusic.add('server_vad');
+    provider.answerHandshake = (socket) =>
+      asRecord(socket.session.turn_detection).type === 'speaker_detection'
+        ? answer(socket)
+        : socket.receive(serverVadConfirmed);
+    await rig.say(3);
+    rig.background = MUSIC;
+    await rig.say(80);
+    rig.background = ROOM;
+    const { latestSentence } = provider;
+    await rig.say(10);
+    assert.deepEqual(listed(rig).slice(-10), numbersUntil(latestSentence + 10).slice(-10));
+    assert.equal(detections(rig).filter((way) => way === 'speaker_detection').length, 2);
+    await rig.stop();
+  });
+
+for (const openRig of [withVoice, onPlatform])
+  test(`after a short hang in a quiet room, Qwen soon hears in the usual way again (${openRig.name})`, async () => {
+    const rig = await openRig().start();
+    await rig.say(3);
+    rig.provider.silent = true;
+    rig.clock.setTimer(() => (rig.provider.silent = false), 13_000);
+    await rig.say(12);
+    assert.deepEqual(detections(rig), ['server_vad', 'speaker_detection', 'server_vad']);
+    await rig.say(2);
+    await rig.stop();
+    assert.deepEqual(listed(rig), numbersUntil(17));
+    assert.deepEqual(reconnectNotices(rig), []);
+  });
+
 test('Volcengine, which has only one way to hear, is not asked for another', async () => {
   const rig = await new SessionRig(VOLCENGINE).start();
   await rig.say(2);

@@ -52,9 +52,9 @@
 # electron-builder inserts this into both programs, after their files are unpacked. Sandboxing and remote control tools leave
 # dead entries in the permissions of the seller's "AppData\Local", and every folder below inherits them. Chromium's sandboxed
 # processes then cannot read our files, and no window ever opens. Everything in "Program Files" has this right. Most computers
-# do without it, so a failure stops nothing.
+# do without it, so a failure stops nothing, and an icacls that hangs, as under an antivirus program, is ended after 20 s.
 !macro customFiles_x64
-  nsExec::Exec '"$SYSDIR\icacls.exe" "$INSTDIR" /grant *S-1-15-2-2:(OI)(CI)(RX)'
+  nsExec::Exec /TIMEOUT=20000 '"$SYSDIR\icacls.exe" "$INSTDIR" /grant *S-1-15-2-2:(OI)(CI)(RX)'
   Pop $R0
 !macroend
 

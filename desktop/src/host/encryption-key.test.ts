@@ -1,16 +1,24 @@
 import assert from 'node:assert/strict';
-import { globSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { test } from 'node:test';
+import fs, { globSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { mock, test } from 'node:test';
 import { startTestStandIns } from '../../../stand-ins/testing/test-stand-ins.ts';
 import { temporaryFolder } from '../base/testing/temporary-folder.ts';
 import { signIn } from '../membership/testing/member.ts';
+import { keepEncryptionKey } from './encryption-key.ts';
 import { prepareHost, startedHost } from './testing/started-host.ts';
 
 const damages: Record<string, (path: string) => void> = {
   deleted: rmSync,
   emptied: truncateSync,
   'filled with zeros': (path) => writeFileSync(path, Buffer.alloc(60)),
+  'deleted, after a full disk had no room for a copy of a newer key': (path) => {
+    writeFileSync(path, '{"os_crypt":{"encrypted_key":"newer"}}');
+    const write = mock.method(fs, 'writeFileSync', () => assert.fail('ENOSPC: no space left on device, write'));
+    keepEncryptionKey(dirname(path));
+    write.mock.restore();
+    rmSync(path);
+  },
 };
 for (const [damage, apply] of Object.entries(damages))
   test(`the key to all that is encrypted is back before the desktop reads it: ${damage}`, async (t) => {

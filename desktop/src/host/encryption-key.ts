@@ -21,11 +21,13 @@ export function keepEncryptionKey(folder: string): void {
   try {
     const [current, kept] = [soundText(original), soundText(copy)];
     // Support can bring the old key back. None is ever deleted, because Windows may refuse the new ones too, for days.
-    if (current && kept && keyIn(current) !== keyIn(kept)) {
+    const putOldKeyAside = () => {
+      if (!kept || keyIn(current) === keyIn(kept)) return;
       const until = new Date().toISOString().replace(/\W/g, '');
       whileHeld(copy, () => renameSync(copy, `${original}.until-${until}`));
-    }
-    if (current && current !== kept) writeFileDurably(copy, current);
+    };
+    // Only once the new copy is written: on a full disk, that of the old key stays.
+    if (current && current !== kept) writeFileDurably(copy, current, { beforeRename: putOldKeyAside });
     if (!current && kept) writeFileDurably(original, kept);
   } catch {
     // Another program holds one of them, or the disk is full. The key itself may be sound.

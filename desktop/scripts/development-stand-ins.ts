@@ -31,7 +31,7 @@ const label = (signIn: string) => `Stand-ins take the place of the speech provid
 whatever you say, they read the next sentence of a script. Wear headphones, or they answer their own voice.
 
   Sign in     with ${signIn}
-  Own keys    any workspace id and the key ${STAND_IN_KEY}, for either provider, with the default addresses
+  Own keys    the workspace id ws-demo and the key ${STAND_IN_KEY}, for either provider, with the default addresses
   Public chat any TikTok account, the same key, and the cookie ${STAND_IN_COOKIE}
   A real key  \`npm start -- --support\`, own keys as the source, then your workspace id and key.
               It goes to the real provider, at your own cost.

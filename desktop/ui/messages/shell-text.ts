@@ -246,10 +246,9 @@ export const SHELL_TEXT = {
   routeMicDetail:
     '若支持应用声音采集，选择汀帆同传；否则采集汀帆同传使用的电脑声音输出。将直播软件中原来的麦克风来源静音，保留汀帆同传收音。',
   routeWholeComputer: '采集电脑声音，观众也会听到微信通话等所有声音。',
-  routeOtherEnd: (device: string) => `只能选麦克风时，选「${device}」。`,
+  routeOtherEnd: (device: string) => `直播软件只能选麦克风时，选「${device}」。`,
   /** Most streaming software records the computer's sound from the start. */
-  routeComputerSound:
-    '采集电脑声音（如 OBS 的「桌面音频」），观众也会听到微信通话；它和汀帆同传只留一个，否则译音有两遍。',
+  routeComputerSound: '汀帆同传和电脑声音（如 OBS 的「桌面音频」）只采集一个，否则译音有两遍。电脑声音会播出微信通话。',
   routeSubtitleDetail: '把字幕窗口放在直播画面中合适的位置',
   routeSubtitleClosed: '字幕窗现在关着，直播软件里找不到它。',
   routeOwnVoice: '直播软件里的麦克风不要静音',

@@ -18,11 +18,11 @@ const NOT_A_RULE_PACKAGE = '这不是市场规则包。“导出规则”得到�
 /** No setting is saved and no sale starts until the chat is agreed to or switched off. */
 export const CHAT_NOT_AGREED = '公屏尚未获得单独同意。不用公屏翻译时，请在“设置”的“公屏翻译”里把它关掉。';
 
-/** The host has one word for all these mistakes. */
+/** The host has one word for all these mistakes. On a small laptop, a fourth line would cover the start button. */
 export const KEY_REFUSED: Readonly<Record<ProviderId, string>> = {
-  qwen: '密钥被翻译服务拒绝。可能是密钥不完整，或用了不能用的密钥（千问AI平台的、sk-sp- 开头的，或其他地域的）：请到阿里云百炼的北京地域新建一个，马上复制。也可能是“业务空间 ID”不对：请到百炼的“业务空间管理”核对。',
+  qwen: '密钥被拒绝。请到阿里云百炼的“业务空间管理”核对“业务空间 ID”和模型权限，或新建北京地域的密钥，马上复制。千问AI平台和 sk-sp- 开头的不能用。',
   volcengine:
-    '密钥被翻译服务拒绝。可能是密钥不完整，或用了火山方舟的密钥：请到豆包语音的控制台重新复制。也可能是密钥所属的项目没有开通服务：请到那里的“开通管理”，开通同声传译和语音合成。',
+    '密钥被翻译服务拒绝。请到豆包语音的控制台重新复制（火山方舟的不能用），并在“开通管理”为它所属的项目开通同声传译和语音合成。',
 };
 
 export const WRONG_WORKSPACE_ID =

@@ -14,7 +14,7 @@ import {
   type JsonExchange,
   type JsonRequest,
 } from '../json-exchange.ts';
-import { resolveLanguage } from './languages.ts';
+import { resolveLanguage, type PublicChatLanguage } from './languages.ts';
 import { assessPublicChatTranslationOutput } from './output-assessment.ts';
 import { accessOf, type PublicChatTranslationConnection, type ResolverOptions } from './translation-connection.ts';
 
@@ -80,11 +80,9 @@ function failureOf(reply: Exclude<JsonExchange, { failure: null }>): Error {
   return exchangeError(reply.failure, failureTexts(reply.status)[reply.failure]);
 }
 
-/** A translation that was cut off counts as none. */
-function contentOf(choices: unknown): unknown {
-  const { finish_reason, message } = asRecord(Array.isArray(choices) ? choices[0] : undefined);
-  return finish_reason === 'length' ? undefined : asRecord(message).content;
-}
+/** Only a reply is written in Chinese: a Chinese comment needs no translation. */
+const tooLong = ({ code }: PublicChatLanguage) =>
+  new Error(code === 'zh' ? '回复翻译后太长，请缩短中文回复后重试' : '弹幕翻译后太长，请查看原文');
 
 export function createQwenPublicChatTranslator(options: TranslatorOptions): PublicChatTranslator {
   const { fetch, timers, logger, now = Date.now } = options;
@@ -132,7 +130,11 @@ export function createQwenPublicChatTranslator(options: TranslatorOptions): Publ
     }
     if (reply.failure === 'cancelled') fail(cancellation());
     if (reply.failure !== null) fail(failureOf(reply));
-    const output = assessPublicChatTranslationOutput(contentOf(reply.json.choices));
+    const { choices } = reply.json;
+    const { finish_reason, message } = asRecord(Array.isArray(choices) ? choices[0] : undefined);
+    // It was cut off, and must not go out as if it were whole.
+    if (finish_reason === 'length') fail(tooLong(source));
+    const output = assessPublicChatTranslationOutput(asRecord(message).content);
     if (!output.ok)
       fail(codedError(output.code, '公屏翻译接口返回了疑似控制指令或包装内容，已拒绝进入回复链'), output.code);
 

@@ -166,17 +166,20 @@ test('each fault of the model has its own text, and nothing is asked twice', asy
     ['cut-off-body', /没有返回有效结果/],
     ['oversized-body', /没有返回有效结果/],
     ['no-choices', /疑似控制指令/],
-    ['length-limit', /疑似控制指令/],
+    ['length-limit', /弹幕翻译后太长/],
     [{ content: 'Translation: 你好' }, /疑似控制指令/],
   ] as const;
   for (const [fault, text] of cases) {
     model.faults.push(fault);
     await assert.rejects(translate(), text);
   }
+  model.faults.push('length-limit');
+  const reply = { text: '好'.repeat(60), sourceLanguage: 'zh', targetLanguage: 'my' };
+  await assert.rejects(translator.translate(reply), /请缩短中文回复/);
   model.faults.push('stalled-body');
   const stalled = translate();
   await until(() => model.faults.length === 0);
   clock.tick(10_000);
   await assert.rejects(stalled, /公屏翻译超时/);
-  assert.equal(model.requests.length, cases.length + 1);
+  assert.equal(model.requests.length, cases.length + 2);
 });

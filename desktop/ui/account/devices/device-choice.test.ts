@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { isHeadphonesLabel } from '../../session/devices/output-names.ts';
 import {
   cableInputOf,
+  captureNote,
   chooseLocalPlayback,
   choosePhysicalMicrophone,
   isPhysicalMicrophoneLabel,
@@ -125,4 +126,5 @@ test('only a cable has another end, and it is that of the same cable', () => {
   ];
   assert.equal(cableInputOf(devices, 'into-b'), 'from-b');
   assert.equal(cableInputOf(devices, 'headset-out'), null);
+  assert.match(captureNote('默认 - CABLE-B Input (VB-Audio Cable B)', true), /「CABLE-B Output \(VB-Audio Cable B\)」/);
 });

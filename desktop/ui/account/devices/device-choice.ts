@@ -28,6 +28,9 @@ export const isBehind =
   (device: { readonly label: string } | undefined): boolean =>
     device !== undefined && systemDefault?.label.endsWith(` - ${device.label}`) === true;
 
+/** The name under which other programs list the device. */
+export const withoutRole = (label: string) => label.replace(/^(?:Default|默认|Communications|通讯)\s*-\s*/, '');
+
 /**
  * The saved one, else the one behind the system's default, else the first. One sound card is one group, with all of its
  * inputs. The one that records what the computer plays is often the default of whoever streams, and hears no voice.
@@ -111,8 +114,9 @@ const otherEndOf = (label: string) => label.replace(/input/i, 'Output');
 /** What to know before this output is captured, because the application itself can't be. */
 export function captureNote(label: string, isVirtual: boolean): string {
   if (!isVirtual) return SHELL_TEXT.routeWholeComputer;
-  const otherEnd = otherEndOf(label);
-  return otherEnd === label ? '' : SHELL_TEXT.routeOtherEnd(otherEnd);
+  const name = withoutRole(label);
+  const otherEnd = otherEndOf(name);
+  return otherEnd === name ? '' : SHELL_TEXT.routeOtherEnd(otherEnd);
 }
 
 export function cableInputOf(devices: readonly ListedDevice[], outputId: string): string | null {

@@ -139,7 +139,7 @@ test('a test that fails because of the key says so, where "try again" would fail
   await failsWith('还没有保存这个接口的密钥');
   await page.fill('#volcengine-api-key', 'stand-in-key');
   real.standIns.volcengineAst.faults.push({ kind: 'refuse', status: 401 });
-  await failsWith('用了火山方舟的密钥');
+  await failsWith('火山方舟的不能用');
   real.standIns.seedTts.faults.push({ kind: 'refuse', status: 403 });
   await failsWith('密钥被译音服务拒绝');
 
@@ -149,7 +149,7 @@ test('a test that fails because of the key says so, where "try again" would fail
   await page.fill('#qwen-workspace-id', 'ws-wrong');
   real.standIns.qwen.faults.push({ kind: 'refuse', status: 400, body: 'Workspace endpoint is invalid.' });
   await pressAndAnswer('probe-button', '确定');
-  await told('“业务空间 ID”不对');
+  await told('核对“业务空间 ID”');
 });
 
 test('a test replaces a saved key only after a yes', async (t) => {

@@ -4,6 +4,8 @@ import { test } from 'node:test';
 import { calculateOverlayBounds, DEFAULT_OVERLAY_SIZE } from '../../../src/host/windows/overlay-window-placement.ts';
 import { createDesk } from '../../../src/host/windows/testing/desk.ts';
 import { LIVE_FAULTS, LIVE_NOTICES } from '../../messages/live-notices.ts';
+import { SESSION_REFUSALS } from '../../messages/session-refusals.ts';
+import { WORKBENCH_REFUSALS } from '../../messages/workbench-refusals.ts';
 import { SMALLEST_WINDOW } from '../../testing/page-tests.ts';
 import type { ShellSnapshot } from '../snapshot/shell-snapshot.ts';
 import { changed, IDLE, LIVE, NEW_VERSION, STARTING, SUMMARY, UNREADY } from '../testing/sample-snapshots.ts';
@@ -257,6 +259,17 @@ test('on a laptop, the subtitles that the set-up opens do not lie on the button 
   await page.locator('main').evaluate((main) => main.scrollTo(0, 1000));
   const { y, height } = (await button('我已听到译音').boundingBox())!;
   assert.ok(y + height < 633 - 104, `${y + height}`);
+});
+
+test('on a small laptop with large text, no refusal covers the start button', async (t) => {
+  // What remains of 1366 x 768 at 150 %.
+  const { page, show } = await openShell(t, IDLE, { size: { width: 895, height: 442 } });
+  const { y: top } = (await page.locator('[data-focus-key="primary-action"]').boundingBox())!;
+  for (const notice of [...WORKBENCH_REFUSALS, ...Object.values(SESSION_REFUSALS)]) {
+    await show(changed(IDLE, { notice }));
+    const { y, height } = (await page.locator('.tf-notice').boundingBox())!;
+    assert.ok(y + height <= top, notice);
+  }
 });
 
 test('on a small laptop with large text, the seller can still read the newest sentence', async (t) => {

@@ -1,5 +1,5 @@
 // The sound outputs, under names that tell the seller where the voice will go.
-import { isBehind } from '../../account/devices/device-choice.ts';
+import { isBehind, withoutRole } from '../../account/devices/device-choice.ts';
 import type { SelectOption } from '../../dom/update.ts';
 import { SHELL_TEXT } from '../../messages/shell-text.ts';
 import { isVirtualDeviceLabel } from '../../session/devices/live-mix-plan.ts';
@@ -10,8 +10,8 @@ import type { ShellOutput, ShellSnapshot } from './shell-snapshot.ts';
 const MISSING = '上次的设备（没找到）';
 
 function sellersLabel({ id, label }: SelectOption): string {
-  if (id === 'default') return `跟随系统（${label.replace(/^(?:Default|默认)\s*-\s*/, '')}）`;
-  return id === 'communications' ? label.replace(/^(?:Communications|通讯)\s*-\s*/, '') : label;
+  if (id === 'default') return `跟随系统（${withoutRole(label)}）`;
+  return id === 'communications' ? withoutRole(label) : label;
 }
 
 export function isOutputMissing(options: readonly SelectOption[], savedId: string): boolean {

@@ -210,8 +210,8 @@ test('the guide warns of what else the viewers would hear, and knows the other n
   const { page, button, change, visit } = await openSettings(t, IDLE);
   await visit('声音设备');
   for (const [saved, advice] of [
-    ['', '只留一个'],
-    ['speakers', '只留一个'],
+    ['', '只采集一个'],
+    ['speakers', '只采集一个'],
     ['headphones', '微信通话等所有声音'],
     ['cable', '选「CABLE Output (VB-Audio Virtual Cable)」'],
   ] as const) {

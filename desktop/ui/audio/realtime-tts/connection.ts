@@ -18,8 +18,11 @@ export const ttsCloses = {
   violation: { code: 4003, reason: 'response_protocol_violation' },
 } as const satisfies Record<string, TtsClose>;
 
-/** "handshake" limits the opening and the closing of a session; "synthesis" limits the running request. */
-type Deadline = 'handshake' | 'synthesis';
+/**
+ * "handshake" limits the opening and the closing of a session; "renewal" limits how long an opening stays unnoticed;
+ * "synthesis" limits the running request.
+ */
+type Deadline = 'handshake' | 'renewal' | 'synthesis';
 
 const CHECK_INTERVAL_MS = 1000;
 

@@ -215,15 +215,27 @@ test('what is no end of a silence is told', async () => {
   heard.socket().receive(created('s'), audio('s'));
   heard.socket().hangUp(1000);
   assert.match(heard.news().join(), /interrupted late/);
+
+  const disorderly = await silentFor(5000);
+  disorderly.socket().receive(created('s'));
+  disorderly.socket().hangUp(4003);
+  assert.equal(disorderly.news().at(-1), 'reconnecting');
 });
 
-test('a silent connection that cannot be replaced within three seconds is told as lost', async () => {
+test('a silent connection that is not replaced within three seconds is told, and within twelve it is lost', async () => {
+  const slow = await silentFor(5000);
+  slow.session.synthesize('late', 'Hello');
+  slow.socket().hangUp(1000);
+  slow.clock.tick(11_999);
+  slow.socket().receive(...handshake);
+  assert.deepEqual(slow.news(), ['synthesizing', 'reconnecting', 'configuring', 'ready', 'synthesizing']);
+
   const { session, socket, clock, news } = await silentFor(5000);
   session.synthesize('late', 'Hello');
   socket().hangUp(1000);
-  clock.tick(3000);
+  clock.tick(12_000);
   const message = 'TTS connection timed out';
-  assert.deepEqual(news(), ['synthesizing', 'failed', `interrupted late: ${message}`, `error: ${message}`]);
+  assert.deepEqual(news().slice(2), ['failed', `interrupted late: ${message}`, `error: ${message}`]);
 
   const refused = await silentFor(5000);
   refused.socket().hangUp(1000);

@@ -43,8 +43,10 @@ export class RealtimeTtsSession {
   #serverResponseRegistered = false;
   /** When the present connection was ready, or has last ended a response. */
   #silentSinceMs = Infinity;
-  /** A new connection is made in place of a silent one. Nobody is told of it unless that fails. */
+  /** A new connection is made in place of a silent one. */
   #isRenewal = false;
+  /** Nobody is told of that, until it fails or takes long. */
+  #isUnnoticed = false;
 
   constructor({ callbacks = {}, ...options }: RealtimeTtsOptions) {
     const { protocol = new QwenTtsRealtimeProtocol(), now = Date.now, timers = systemTimers } = options;
@@ -121,9 +123,9 @@ export class RealtimeTtsSession {
   }
 
   #open(status: 'connecting' | 'reconnecting', isRenewal = false): void {
-    const { socketFactory, timers, protocol, connectTimeoutMs, renewalTimeoutMs } = this.#options;
+    const { socketFactory, timers, protocol, connectTimeoutMs, unnoticedRenewalMs } = this.#options;
     this.#disconnect(ttsCloses.unwanted);
-    this.#isRenewal = isRenewal;
+    this.#isRenewal = this.#isUnnoticed = isRenewal;
     this.#afterClose = 'reconnect';
     const connection: TtsConnection = new TtsConnection(socketFactory(this.#url), timers, {
       onMessage: (data) => this.#receive(connection, protocol.parseServerMessage(data)),
@@ -133,9 +135,10 @@ export class RealtimeTtsSession {
       },
       onClose: (code, reason) => this.#closed(`connection_closed:${code}:${reason}`),
     });
-    connection.setDeadline('handshake', isRenewal ? renewalTimeoutMs : connectTimeoutMs, () => {
+    connection.setDeadline('handshake', connectTimeoutMs, () => {
       this.#giveUp('TTS connection timed out', ttsCloses.connectionTimeout);
     });
+    if (isRenewal) connection.setDeadline('renewal', unnoticedRenewalMs, () => this.#setStatus('reconnecting'));
     this.#connection = connection;
     this.#setStatus(status);
   }
@@ -188,11 +191,12 @@ export class RealtimeTtsSession {
 
   #receiveReady(connection: TtsConnection): void {
     connection.clearDeadline('handshake');
+    connection.clearDeadline('renewal');
     this.#connecting?.resolve();
     this.#silentSinceMs = this.#options.now();
     this.#setStatus('ready');
     if (this.#isRenewal) this.#repeatRequest();
-    this.#isRenewal = false;
+    this.#isRenewal = this.#isUnnoticed = false;
     this.#notify('onReady');
   }
 
@@ -258,6 +262,8 @@ export class RealtimeTtsSession {
     const wasOpen = connection.isOpen;
     connection.close(ttsCloses.violation);
     this.#notify('onError', message);
+    // Whoever is told of this must also be told of the next connection, however long this one was silent.
+    this.#silentSinceMs = Infinity;
     this.#interrupt(message);
     if (!wasOpen) this.#setStatus('failed');
   }
@@ -332,6 +338,7 @@ export class RealtimeTtsSession {
   #setStatus(status: TtsStatus): void {
     if (status === this.#status) return;
     this.#status = status;
-    if (!this.#isRenewal || isOneOf(status, ['reconnecting', 'failed', 'closed'])) this.#notify('onStatus', status);
+    if (isOneOf(status, ['reconnecting', 'failed', 'closed'])) this.#isUnnoticed = false;
+    if (!this.#isUnnoticed) this.#notify('onStatus', status);
   }
 }

@@ -39,8 +39,8 @@ export const defaultLimits = {
   /** The count starts again after each completed response. */
   maxReconnectAttempts: 2,
   reconnectDelayMs: 250,
-  /** For a new connection in place of a silent one. Until then, nobody is told. */
-  renewalTimeoutMs: 3000,
+  /** When a new connection in place of a silent one takes longer, that is told. */
+  unnoticedRenewalMs: 3000,
 };
 
 export interface RealtimeTtsOptions extends Readonly<Partial<typeof defaultLimits>> {

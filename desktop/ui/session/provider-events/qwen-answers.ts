@@ -1,20 +1,15 @@
 // Which translation a frame of Qwen belongs to when it does not say so. Hosts differ: a packet of the voice may name only
-// its answer, or nothing, and a source text may be linked to its translation only by coming within the answer.
+// its answer, or nothing, and a source text may be linked to its translation only by the order in which they come.
 import { BoundedMap } from '../../../src/shared/bounded.ts';
 
 const REMEMBERED_ANSWERS = 64;
 
-interface Answer {
-  readonly answerId: string;
-  /** The translation. */
-  readonly providerUnitId: string;
-  sourceUnitId?: string;
-  isOver: boolean;
-}
-
 export class QwenAnswers {
-  readonly #answers = new BoundedMap<string, Answer>(REMEMBERED_ANSWERS);
-  #newest: Partial<Pick<Answer, 'answerId' | 'providerUnitId'>> = {};
+  /** The translation in each answer. */
+  readonly #translations = new BoundedMap<string, string>(REMEMBERED_ANSWERS);
+  /** For what was said and is not yet written down, oldest first: the translations that may be its own. */
+  readonly #unwritten = new BoundedMap<string, Set<string>>(REMEMBERED_ANSWERS);
+  #newest: { readonly answerId?: string; readonly providerUnitId?: string } = {};
   #namesLinks = false;
 
   /** The answer that has begun last. */
@@ -27,33 +22,33 @@ export class QwenAnswers {
     this.#namesLinks = true;
   }
 
+  noteSpeech(sourceUnitId = ''): void {
+    this.#unwritten.set(sourceUnitId, new Set());
+  }
+
+  /** Qwen works in order, so it answers the oldest speech. */
   begin(answerId: string | undefined, providerUnitId: string | undefined): void {
     if (!answerId || !providerUnitId) return;
     this.#newest = { answerId, providerUnitId };
-    this.#answers.set(answerId, { answerId, providerUnitId, isOver: false });
+    this.#translations.set(answerId, providerUnitId);
+    const unanswered = this.#unwritten.values().find(({ size }) => size === 0);
+    unanswered?.add(providerUnitId);
   }
 
-  /** Qwen works in order, so the answers before this one are over as well. */
-  end(answerId = ''): void {
-    if (!this.#answers.has(answerId)) return;
-    for (const answer of this.#answers.values()) {
-      answer.isOver = true;
-      if (answer.answerId === answerId) return;
-    }
+  /** Its text is whole, and its source comes next. Older speech may be a noise, which is never written down. */
+  complete(providerUnitId = ''): void {
+    for (const translations of this.#unwritten.values()) translations.add(providerUnitId);
   }
 
   unitOf(answerId = ''): string | undefined {
-    return this.#answers.get(answerId)?.providerUnitId;
+    return this.#translations.get(answerId);
   }
 
-  /** Returns the translation in whose answer this source text has come, unless Qwen names the links. */
+  /** Returns the translation of a source text, unless Qwen names the links. What comes before its answer gets none. */
   translationOf(sourceUnitId: string): string | undefined {
-    if (this.#namesLinks) return undefined;
-    const answers = [...this.#answers.values()];
-    const answer =
-      answers.find((known) => known.sourceUnitId === sourceUnitId) ??
-      answers.find((known) => !known.isOver && !known.sourceUnitId);
-    if (answer) answer.sourceUnitId = sourceUnitId;
-    return answer?.providerUnitId;
+    const [translation = ''] = this.#unwritten.get(sourceUnitId) ?? [];
+    this.#unwritten.delete(sourceUnitId);
+    for (const translations of this.#unwritten.values()) translations.delete(translation);
+    return this.#namesLinks ? undefined : translation;
   }
 }

@@ -106,19 +106,18 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
         this.discardOpenUnits();
         return { kind: 'session_finished' };
       case 'input_audio_buffer.speech_started':
+        this.#answers.noteSpeech(item);
         return { kind: 'speech_started', providerUnitId: item };
       case 'input_audio_buffer.speech_stopped':
         return { kind: 'speech_stopped', providerUnitId: item };
       case 'conversation.item.created':
-        return this.#link(frame);
+        this.#answers.noteLink();
+        return linkOf(frame);
       case 'response.output_item.added':
         this.#answers.begin(answerId, safeProviderId(asRecord(frame.item).id));
         return IGNORED;
-      case 'response.done': {
-        const end = endOfAnswer(frame);
-        this.#answers.end(end.answerId);
-        return end;
-      }
+      case 'response.done':
+        return endOfAnswer(frame);
       case 'response.audio.started':
         return { kind: 'audio_started', providerUnitId: voice.providerUnitId };
       case 'response.audio.delta':
@@ -143,18 +142,13 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
       case 'response.text.done':
       case 'response.audio_transcript.done': {
         const stableText = wholeText(frame);
+        if (stableText) this.#answers.complete(providerUnitId);
         if (stableText) this.#deltaUnits.delete(`translation:${providerUnitId}`);
         return { kind: 'translation_final', providerUnitId, answerId, stableText };
       }
       default:
         return IGNORED;
     }
-  }
-
-  #link(frame: PlainRecord): EventContent {
-    const link = linkOf(frame);
-    if (link !== IGNORED) this.#answers.noteLink();
-    return link;
   }
 
   #sourceFinal(providerUnitId: string | undefined, stableText: string): EventContent {

@@ -215,6 +215,24 @@ test('without links, each of two answers that overlap gets its own Chinese', asy
   assert.deepEqual(rig.spoken, [1, 2]);
 });
 
+for (const [what, habits] of Object.entries({
+  'translations three seconds late': { lagMs: 3000, frameGapMs: 100 },
+  'source texts only after the answers': { sourceLagMs: 600 },
+}))
+  test(`without links and with ${what}, no sentence gets the Chinese of a remark that is not translated`, async () => {
+    const rig = new SessionRig(QWEN);
+    Object.assign(rig.provider, { qwenHost: 'old', ...habits });
+    for (const remark of [2, 4]) rig.provider.untranslated.add(remark);
+    await rig.start();
+    for (let said = 0; said < 5; said++) {
+      await rig.speak();
+      await rig.wait(500);
+    }
+    await rig.wait(5000);
+    await rig.stop();
+    assert.deepEqual([...rig.rows.values()], rowsOf(1, 3, 5));
+  });
+
 for (const voiceIds of ['response', 'nothing'] as const)
   test(`a voice whose packets name ${voiceIds === 'nothing' ? voiceIds : 'only their response'} is heard once, also when the line drops`, async () => {
     const rig = new SessionRig(QWEN);

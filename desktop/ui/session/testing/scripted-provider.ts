@@ -269,10 +269,11 @@ class TranslationSocket extends FarSocket {
   }
 
   #answerSlowly(frames: readonly PlainRecord[]): void {
-    const { frameGapMs, lagMs } = this.provider;
+    const { clock, frameGapMs, lagMs } = this.provider;
+    const noticedMs = this.#recognition.take(clock.now(), 0);
     for (const [index, frame] of frames.entries()) {
       const gapMs = isBoundary(frame) || isSourceFrame(frame) ? 0 : frameGapMs;
-      this.#translate(0, index === 0 ? lagMs : gapMs, () => this.receive(frame));
+      this.#translate(noticedMs, index === 0 ? lagMs : gapMs, () => this.receive(frame));
     }
   }
 

@@ -118,6 +118,7 @@ for (const [speakers, headphones] of namesAbroad)
 
 test('only a cable has another end, and it is that of the same cable', () => {
   const devices = [
+    output('default', '默认 - CABLE-B Input (VB-Audio Cable B)'),
     output('into-b', 'CABLE-B Input (VB-Audio Cable B)'),
     input('from-a', 'CABLE-A Output (VB-Audio Cable A)'),
     input('from-b', 'CABLE-B Output (VB-Audio Cable B)'),
@@ -125,6 +126,7 @@ test('only a cable has another end, and it is that of the same cable', () => {
     headset,
   ];
   assert.equal(cableInputOf(devices, 'into-b'), 'from-b');
+  assert.equal(cableInputOf(devices, 'default'), 'from-b');
   assert.equal(cableInputOf(devices, 'headset-out'), null);
   assert.match(captureNote('默认 - CABLE-B Input (VB-Audio Cable B)', true), /「CABLE-B Output \(VB-Audio Cable B\)」/);
 });

@@ -122,7 +122,7 @@ export function captureNote(label: string, isVirtual: boolean): string {
 export function cableInputOf(devices: readonly ListedDevice[], outputId: string): string | null {
   const output = devices.find(({ kind, deviceId }) => kind === 'audiooutput' && deviceId === outputId);
   if (!output || !isVirtualDeviceLabel(output.label)) return null;
-  const label = otherEndOf(output.label).toLowerCase();
+  const label = otherEndOf(withoutRole(output.label)).toLowerCase();
   const inputs = devices.filter(({ kind, deviceId }) => kind === 'audioinput' && namesOneDevice(deviceId));
   return inputs.find((input) => input.label.toLowerCase() === label)?.deviceId ?? null;
 }

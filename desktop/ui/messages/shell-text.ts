@@ -248,7 +248,8 @@ export const SHELL_TEXT = {
   routeWholeComputer: '采集电脑声音，观众也会听到微信通话等所有声音。',
   routeOtherEnd: (device: string) => `直播软件只能选麦克风时，选「${device}」。`,
   /** Most streaming software records the computer's sound from the start. */
-  routeComputerSound: '汀帆同传和电脑声音（如 OBS 的「桌面音频」）只采集一个，另一个静音，否则译音有两遍。电脑声音含微信通话。',
+  routeComputerSound:
+    '汀帆同传和电脑声音（如 OBS 的「桌面音频」）只采集一个，另一个静音，否则译音有两遍。电脑声音含微信通话。',
   routeSubtitleDetail: '把字幕窗口放在直播画面中合适的位置',
   routeSubtitleClosed: '字幕窗现在关着，直播软件里找不到它。',
   routeOwnVoice: '直播软件里的麦克风不要静音',

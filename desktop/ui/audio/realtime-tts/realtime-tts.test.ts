@@ -176,6 +176,13 @@ const idleEnds: [string, (socket: ScriptedSocket) => void][] = [
     },
   ],
 ];
+test('a silent connection on which a stray frame comes is replaced, and nobody is told', async () => {
+  const { session, socket, sockets, news } = await silentFor(5000);
+  socket().receive(created('s'));
+  socket().receive(...handshake);
+  assert.deepEqual([news(), sockets.length, session.getStatus()], [[], 2, 'ready']);
+});
+
 for (const [what, end] of idleEnds) {
   test(`a silent connection that ends with ${what} is replaced, and nobody is told`, async () => {
     const { session, socket, sockets, news } = await silentFor(5000);
@@ -215,11 +222,6 @@ test('what is no end of a silence is told', async () => {
   heard.socket().receive(created('s'), audio('s'));
   heard.socket().hangUp(1000);
   assert.match(heard.news().join(), /interrupted late/);
-
-  const disorderly = await silentFor(5000);
-  disorderly.socket().receive(created('s'));
-  disorderly.socket().hangUp(4003);
-  assert.equal(disorderly.news().at(-1), 'reconnecting');
 });
 
 test('a silent connection that is not replaced within three seconds is told, and within twelve it is lost', async () => {

@@ -258,12 +258,11 @@ export class RealtimeTtsSession {
 
   /** The close that follows is an unexpected one, so the session reconnects. */
   #failOnViolation(connection: TtsConnection, detail: string): void {
+    if (!this.#request && this.#endsSilence) return this.#renew();
     const message = `TTS response protocol violation: ${detail}`;
     const wasOpen = connection.isOpen;
     connection.close(ttsCloses.violation);
     this.#notify('onError', message);
-    // Whoever is told of this must also be told of the next connection, however long this one was silent.
-    this.#silentSinceMs = Infinity;
     this.#interrupt(message);
     if (!wasOpen) this.#setStatus('failed');
   }

@@ -84,6 +84,8 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
     if (reportsNoSpeech(JSON.stringify(decoded.error ?? ''))) return { ...base, ...HEARD_NOBODY };
     const rawType = qwenSafeProviderErrorCode(type);
     const providerUnitId = safeProviderId(decoded.item_id);
+    // What could not be written down is mostly translated all the same.
+    if (providerUnitId) this.#answers.translationOf(providerUnitId);
     const metadata = providerErrorMetadata(provider, decoded);
     const refusesSpeech = refusesQwenContent(`${metadata.providerErrorCode} ${metadata.providerErrorType}`);
     return { ...base, rawType, providerUnitId, refusesSpeech, ...failure(SERVICE_ERROR), ...metadata };
@@ -153,9 +155,8 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
 
   #sourceFinal(providerUnitId: string | undefined, stableText: string): EventContent {
     const final = { kind: 'source_final', providerUnitId, stableText } as const;
-    // A cough has no text, and gets no answer.
-    const translationProviderUnitId = stableText && providerUnitId && this.#answers.translationOf(providerUnitId);
-    if (!translationProviderUnitId) return final;
+    const translationProviderUnitId = providerUnitId && this.#answers.translationOf(providerUnitId);
+    if (!translationProviderUnitId || !stableText) return final;
     return { ...final, sourceProviderUnitId: providerUnitId, translationProviderUnitId };
   }
 

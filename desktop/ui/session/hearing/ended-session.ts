@@ -53,7 +53,7 @@ export class EndedSession {
   missesLastWords({ kind }: NormalizedProviderEvent, hasTranslated: boolean): boolean {
     const { ctx, ending, kept, link } = this.#parts;
     const { drain } = ending;
-    if (kind !== 'session_finished' || !drain || drain.askedAnew || ctx.provider !== 'qwen') return false;
+    if (kind !== 'session_finished' || !drain?.finishSent || drain.askedAnew || ctx.provider !== 'qwen') return false;
     const { isLocated, isNoticed, noticedMs } = link.lifecycle.speech;
     // One that does not say where it hears speech may have translated all of it.
     if (hasTranslated && !isLocated) return false;

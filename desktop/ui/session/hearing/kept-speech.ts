@@ -125,7 +125,7 @@ export class KeptSpeech {
 
   /** The same for what no connection has got yet. */
   get holdsUnsentSentence(): boolean {
-    return this.#sellerIn(this.buffer.pending).length >= SPEECH_CHUNKS;
+    return this.#sellerIn(this.buffer.pending).length > 0;
   }
 
   /** Whether there is something long before `untilMs` that may have been said. */

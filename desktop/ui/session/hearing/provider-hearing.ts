@@ -262,11 +262,12 @@ export class ProviderHearing {
   #judge(event: NormalizedProviderEvent, generation: number, goOn: () => void): void {
     if (!this.#parts.link.accepts(generation)) return;
     const reachedMs = this.#reachedMs(event);
+    if (event.kind === 'speech_started') this.#parts.ending.drain?.heardSomebody();
     this.delay.noteHeard(event.endTimeMs ?? event.startTimeMs ?? 0);
     if (!this.#decision) {
       if (this.#ended.missesLastWords(event, this.hasTranslated)) {
         this.turnDetection.noteFoundNobody(true);
-        return this.#replaceSpent(true);
+        return this.#replaceSpent(!event.heardNobody);
       }
       if (this.signOfLife.isAnsweredBy(event)) {
         this.signOfLife.forgetHang();

@@ -3,10 +3,12 @@
 import type { Entry } from '../../audio/upload/audio-queue.ts';
 
 const LONGEST_SPEECH_CHUNKS = 80;
-const SHORTEST_SPEECH_CHUNKS = 6;
 const PAUSE_CHUNKS = 3;
 /** Speech is so much louder than its pauses, also over music. */
 const PAUSE_DEPTH = 2.3;
+/** Any speech that can be heard over a steady noise is for so long so much louder. A note of a song fades sooner. */
+const WORD_CHUNKS = 4;
+const SOUND_DEPTH = 1.5;
 /** How quickly a loud sound is forgotten, from one chunk to the next. */
 const PEAK_DECAY = 0.98;
 
@@ -39,9 +41,11 @@ export class SpeechRhythm<Chunk extends Readonly<Entry>> {
 }
 
 export function speechByRhythm(heard: readonly Entry[]): readonly Entry[] {
-  const levels = heard.map(({ level }) => level).toSorted((a, b) => a - b);
-  // A fan, too, is heard before our detector knows the room. But it is never much louder than in the pauses.
-  if (!(levels.at(-SHORTEST_SPEECH_CHUNKS)! > PAUSE_DEPTH * levels[levels.length >> 2]!)) return [];
+  const [, , pause = Infinity] = heard.map(({ level }) => level).toSorted((a, b) => a - b);
+  const isLoud = ({ level }: Entry) => level > SOUND_DEPTH * pause;
+  // Until our detector knows the room, it takes a fan or a song for speech, too.
+  const speaks = heard.some((_, end) => end >= WORD_CHUNKS && heard.slice(end - WORD_CHUNKS, end).every(isLoud));
+  if (!speaks) return [];
   const rhythm = new SpeechRhythm<Entry>();
   return [...heard.flatMap((chunk) => rhythm.take(chunk)), ...rhythm.latestSpeech];
 }

@@ -111,6 +111,11 @@ export class FinishDrain {
     this.#askedAnew = this.#triesAgain = true;
   }
 
+  /** The other connection has found the last words, so they are owed. */
+  heardSomebody(): void {
+    this.#triesAgain = false;
+  }
+
   providerFinished(generation: number): void {
     if (this.receiving && this.finishSent && generation === this.#finishGeneration) this.translated('finished');
   }

@@ -174,8 +174,9 @@ export class SoundLevels {
     return audioClass === 'suppressed_silence' && level < this.#voice / SILENCE_RANGE;
   }
 
-  /** The same for a short pause, and for music: over that, our detector hears no pause. */
+  /** No music plays there, and nobody speaks. A pause between two words is enough. */
   isQuiet({ audioClass, level }: Sound): boolean {
+    if (!this.knowsVoice) return audioClass === 'suppressed_silence';
     return audioClass !== 'speech' && level < Math.max(QUIETEST_MUSIC, this.#voice / SILENCE_RANGE);
   }
 

@@ -172,8 +172,7 @@ export class ProviderConnector {
     const { events, settings, window, requestedSilenceMs: requestedMs } = ctx;
     const connectionGeneration = connection.socket.generation;
     link.activate(connection);
-    hearing.turnDetection.noteConnected(connection);
-    hearing.noteConnected(connectionGeneration);
+    hearing.noteConnected(connection);
     window.noteMaterialsSubmitted(ctx.memoryContext);
     if (ctx.provider === 'qwen') {
       const actualMs = connection.qwenSilenceDurationMs;

@@ -86,6 +86,10 @@ export class KeptSpeech {
     this.buffer.activate(generation);
   }
 
+  forgetPassedOver(): void {
+    for (const entry of this.#all) entry.passedOver = false;
+  }
+
   /** It is as loud as the speech that the provider has translated so far. */
   isVoice(entry: Entry): boolean {
     return this.#levels.isVoice(entry);

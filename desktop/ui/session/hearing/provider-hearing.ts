@@ -15,10 +15,10 @@
 // - Its connection dies: `kept-speech.ts` holds all that has not reached the audience, and the next one gets it. A dead
 //   line is no question for us: the host pings it (`providers/line-watch.ts`), and it ends in an ordinary close.
 import { isOneOf } from '../../../src/shared/values.ts';
-import { isSilence, type Entry } from '../../audio/upload/audio-queue.ts';
+import type { Entry } from '../../audio/upload/audio-queue.ts';
 import { AudienceDelay } from '../audience-lag.ts';
 import type { OnConnectionFault } from '../connection/fault-notices.ts';
-import type { ProviderLink } from '../connection/provider-link.ts';
+import type { ProviderLink, ReadyConnection } from '../connection/provider-link.ts';
 import { isAudioEvent, type NormalizedProviderEvent } from '../provider-events/provider-event.ts';
 import type { SessionContext } from '../session-context.ts';
 import type { SessionEnding } from '../stop/session-ending.ts';
@@ -143,14 +143,15 @@ export class ProviderHearing {
     return this.#untranslated.lasts;
   }
 
-  noteConnected(generation: number): void {
+  noteConnected(connection: ReadyConnection): void {
     this.#stall.connected(this.#parts.ctx.now());
     this.signOfLife.noteConnected();
     this.#untranslated.forget();
     this.#connection = newConnection();
     // The service may still be asked about the last one.
     this.#decision = null;
-    this.#parts.kept.noteConnected(generation);
+    if (this.turnDetection.noteConnected(connection)) this.#parts.kept.forgetPassedOver();
+    this.#parts.kept.noteConnected(connection.socket.generation);
     this.delay.noteConnected();
   }
 
@@ -337,7 +338,8 @@ export class ProviderHearing {
     if (this.#permit.serviceIsInTrouble) return;
     // Asked whether it hangs, it would say no.
     if (this.#untranslated.areOverdue) return this.#renewUntranslating();
-    const isSpent = () => this.turnDetection.isSpent && kept.buffer.unconfirmed.slice(-1).some(isSilence);
+    const isSpent = () =>
+      this.turnDetection.isSpent && kept.buffer.unconfirmed.at(-1)?.audioClass === 'suppressed_silence';
     if (!this.signOfLife.isDue && !isSpent()) return;
     void this.#permit.whenGranted(() => {
       if (ending.begun) return;

@@ -29,6 +29,7 @@ export class SignOfLife {
   /** When the provider was told to finish, and had time to hear what it got before. */
   #askedAtMs: number | null = null;
   #hangs = false;
+  /** It was asked only because another connection has to take its place. */
   #isSound = false;
   /** The provider has begun to translate the last speech that it has noticed. */
   #isTranslating = false;
@@ -87,7 +88,6 @@ export class SignOfLife {
     this.#hangs = false;
   }
 
-  /** One that `isSound` only has to come to its end before another takes its place. */
   ask({ isSound = false } = {}): void {
     this.#isSound = isSound;
     const { ctx, kept, link } = this.#parts;

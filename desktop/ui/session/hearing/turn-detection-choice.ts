@@ -6,8 +6,8 @@ import type { ReadyConnection } from '../connection/provider-link.ts';
 
 type Way = TurnDetection['type'];
 const OTHER: Readonly<Record<Way, Way>> = { server_vad: 'speaker_detection', speaker_detection: 'server_vad' };
-/** A single one may have been the line's fault. */
-const MOST_REFUSALS = 2;
+/** After a single one, the line may have been bad. */
+const REFUSALS = 2;
 
 export class TurnDetectionChoice {
   #way: Way = 'server_vad';
@@ -16,13 +16,15 @@ export class TurnDetectionChoice {
   #isOnTrial = false;
   #findsNobody = false;
   #isSpent = false;
-  /** How often the service has taken a connection only without "speaker_detection"; negative once it has taken one with it. */
+  /** Whether the service takes "speaker_detection"; null while that is not clear. */
+  #isTaken: boolean | null = null;
+  /** How often it has taken a connection only without that. */
   #refusals = 0;
-  /** The last attempt to connect asked for that. */
+  /** The last attempt has failed, and may have done so for that. */
   #hasFailed = false;
 
   get way(): Way {
-    return this.#hasFailed || this.#refusals >= MOST_REFUSALS ? 'server_vad' : this.#way;
+    return this.#hasFailed || this.#isTaken === false ? 'server_vad' : this.#way;
   }
 
   /** Neither way has found the seller, who has probably spoken. */
@@ -37,20 +39,24 @@ export class TurnDetectionChoice {
 
   /** Otherwise it would be asked for that again and again, and nobody would hear a translation. */
   noteRefused(way: Way): void {
-    if (way === 'speaker_detection') this.#refusals = Infinity;
+    if (way === 'speaker_detection') this.#isTaken = false;
   }
 
   /** No connection was to be had in this way, for whatever reason. */
   noteFailed(way: Way): void {
-    this.#hasFailed = way === 'speaker_detection' && this.#refusals >= 0;
+    this.#hasFailed = way === 'speaker_detection' && this.#isTaken === null;
   }
 
-  noteConnected({ turnDetection, knowsSpeakerDetection }: ReadyConnection): void {
-    if (this.#hasFailed) this.#refusals++;
-    if (turnDetection === 'speaker_detection') this.#refusals = -Infinity;
-    if (!knowsSpeakerDetection) this.#refusals = Infinity;
+  /** Returns true for a connection that only stands in for one with "speaker_detection": what it misses proves nothing. */
+  noteConnected({ turnDetection, knowsSpeakerDetection }: ReadyConnection): boolean {
+    const isStandIn = this.#hasFailed;
+    if (isStandIn) this.#isOnTrial = false;
+    if (isStandIn && ++this.#refusals >= REFUSALS) this.#isTaken = false;
+    if (turnDetection === 'speaker_detection') this.#isTaken = true;
+    if (!knowsSpeakerDetection) this.#isTaken = false;
     this.#present = turnDetection;
     this.#hasFailed = this.#isSpent = false;
+    return isStandIn;
   }
 
   /** A sound connection has found nobody. The seller `hasSpoken`, as far as we can tell. */

@@ -16,6 +16,8 @@ export class TurnDetectionChoice {
   #isOnTrial = false;
   #findsNobody = false;
   #isSpent = false;
+  /** The usual way has taken the place of the slower one, and has not found him yet. */
+  #isBack = false;
   /** Whether the service takes "speaker_detection"; null while that is not clear. */
   #isTaken: boolean | null = null;
   /** How often it has taken a connection only without that. */
@@ -54,6 +56,7 @@ export class TurnDetectionChoice {
     if (isStandIn && ++this.#refusals >= REFUSALS) this.#isTaken = false;
     if (turnDetection === 'speaker_detection') this.#isTaken = true;
     if (!knowsSpeakerDetection) this.#isTaken = false;
+    this.#isBack ||= this.#isSpent;
     this.#present = turnDetection;
     this.#hasFailed = this.#isSpent = false;
     return isStandIn;
@@ -72,8 +75,9 @@ export class TurnDetectionChoice {
     const isSlow = this.#present === 'speaker_detection';
     this.#findsNobody = false;
     this.#endTrial();
-    // In a quiet room, the last one has only hung for a while.
-    if (hasMissed && (isOverMusic || !isSlow)) this.#way = this.#present;
+    this.#isBack &&= isSlow;
+    // In a quiet room, the last one has only hung for a while, unless that happens each time.
+    if (hasMissed && (isOverMusic || !isSlow || this.#isBack)) this.#way = this.#present;
     this.#isSpent = isSlow && this.#way === 'server_vad' && !isOverMusic;
   }
 

@@ -7,7 +7,8 @@ import { QwenAnswers } from './qwen-answers.ts';
 function chineseOf(frames: string): string {
   const answers = new QwenAnswers();
   const found: string[] = [];
-  for (const [kind, id] of frames.split(' ') as [string, string][]) {
+  for (const frame of frames.split(' ')) {
+    const [kind, id] = [frame.charAt(0), frame.slice(1)];
     if (kind === 's') answers.noteSpeech(id);
     if (kind === 'b') answers.begin(`answer-${id}`, id);
     if (kind === 'w') answers.complete(id);

@@ -60,6 +60,33 @@ for (const [what, openRig, music, before, talk] of evenings)
     await rig.stop();
   });
 
+test('a seller is also found over a loud, steady noise that began before the session', async () => {
+  const rig = new SessionRig(QWEN);
+  rig.provider.deafOverMusic.add('server_vad');
+  rig.background = amplified(3.6);
+  await rig.start();
+  await speak(20, 1500, 1500)(rig);
+  await rig.stop();
+  assert.deepEqual(listed(rig), numbersUntil(rig.provider.latestSentence));
+});
+
+test('a line that drops just when the other turn detection is first asked for costs no sentence over music', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  const { provider } = rig;
+  provider.deafOverMusic.add('server_vad');
+  await rig.say(3);
+  rig.background = MUSIC;
+  provider.answerHandshake = (socket) => {
+    const { turn_detection } = socket.session;
+    const isFirst = !detections(rig).slice(0, -1).includes('speaker_detection');
+    if (asRecord(turn_detection).type === 'speaker_detection' && isFirst) socket.hangUp();
+    else socket.receive({ type: 'session.updated', session: { turn_detection } });
+  };
+  await speak(40, 600, 1500)(rig);
+  await rig.stop();
+  assert.deepEqual(listed(rig), numbersUntil(provider.latestSentence));
+});
+
 for (const [what, talk] of [
   ['fluent', speak(50, 2500, 700)],
   ['rare', speak(16, 2000, 8000)],

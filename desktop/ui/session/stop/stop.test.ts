@@ -207,6 +207,18 @@ test('a stop soon after a silent provider was asked to finish waits three second
   assert.ok(Number(drain?.waitedMs) < 5000, `the stop took ${Number(drain?.waitedMs)} ms`);
 });
 
+test('a short answer is not lost with a stop although the provider was just asked for a sign of life', async () => {
+  const rig = await new SessionRig(QWEN).start();
+  Object.assign(rig.provider, { finishMs: 3000, lagMs: 300 });
+  await rig.say(3);
+  rig.background = amplified(3.8);
+  while (!rig.provider.socket.sent.some(({ type }) => type === 'session.finish')) await rig.wait(100);
+  rig.background = ROOM;
+  await rig.speak(400);
+  await rig.stop();
+  assert.deepEqual(rig.spoken, [1, 2, 3, 4]);
+});
+
 test('the first sentence after an opening song is spoken although the line broke down four times in it', async () => {
   const rig = await new SessionRig(QWEN).start();
   for (let line = 1; line <= 10; line++) {

@@ -32,7 +32,6 @@ const LASTING_CHUNKS = 20;
 const LONGEST_GAP_MS = 300;
 /** In PCM16 units, like every level here. */
 const QUIETEST_MISSED_VOICE = 200;
-const QUIETEST_MUSIC = 100;
 
 export interface JudgedChunk extends Readonly<Entry> {
   /** It is as loud as the speech that the provider has translated so far. */
@@ -177,7 +176,7 @@ export class SoundLevels {
   /** No music plays there, and nobody speaks. A pause between two words is enough. */
   isQuiet({ audioClass, level }: Sound): boolean {
     if (!this.knowsVoice) return audioClass === 'suppressed_silence';
-    return audioClass !== 'speech' && level < Math.max(QUIETEST_MUSIC, this.#voice / SILENCE_RANGE);
+    return audioClass !== 'speech' && level < this.#voice / SILENCE_RANGE;
   }
 
   /** A usual sentence is heard over music that is quieter than the voice. */

@@ -127,8 +127,8 @@ export class KeptSpeech {
     return this.#sellerIn(this.buffer.unconfirmed.filter(({ sentAtMs }) => sentAtMs >= sentMs)).length >= SPEECH_CHUNKS;
   }
 
-  /** The same for what no connection has got yet. */
-  get holdsUnsentSentence(): boolean {
+  /** He has probably said a word that no connection has got yet. */
+  get holdsUnsentWord(): boolean {
     return this.#sellerIn(this.buffer.pending).length > 0;
   }
 

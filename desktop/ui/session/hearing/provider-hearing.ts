@@ -111,9 +111,8 @@ export class ProviderHearing {
   /** Something was said that may not have been translated yet. */
   get owesSpeech(): boolean {
     const { ending, kept } = this.#parts;
-    const { drain } = ending;
     // A stop asks no third connection to translate what is only music.
-    const holdsSome = drain?.askedAnew ? kept.holdsVoice && !drain.triesAgain : kept.holdsSpeech;
+    const holdsSome = ending.drain?.askedAnew ? kept.holdsVoice : kept.holdsSpeech;
     return holdsSome || this.#speech.translationDue || (this.#missesSpeech && !kept.isEmpty);
   }
 
@@ -338,12 +337,15 @@ export class ProviderHearing {
     if (this.#permit.serviceIsInTrouble) return;
     // Asked whether it hangs, it would say no.
     if (this.#untranslated.areOverdue) return this.#renewUntranslating();
-    const isSpent = () =>
+    const mayLeave = () =>
       this.turnDetection.isSpent && kept.buffer.unconfirmed.at(-1)?.audioClass === 'suppressed_silence';
-    if (!this.signOfLife.isDue && !isSpent()) return;
+    if (!this.signOfLife.isDue && !mayLeave()) return;
     void this.#permit.whenGranted(() => {
       if (ending.begun) return;
-      if (isSpent()) return this.signOfLife.ask({ isSound: true });
+      if (mayLeave()) {
+        this.turnDetection.leaveSpent();
+        return this.signOfLife.ask({ isReplaced: true });
+      }
       if (!this.signOfLife.isDue) return;
       // The seller may be silent, and a song is playing.
       this.#stall.noteStall();
@@ -381,7 +383,7 @@ export class ProviderHearing {
   /** A stop does not wait for a connection where the last one has heard all, and nothing was said since then. */
   #replaceSpent(hasHeardAll: boolean): void {
     const { ending, kept, onConnectionSpent } = this.#parts;
-    const isDoubtful = hasHeardAll && !kept.holdsUnsentSentence;
+    const isDoubtful = hasHeardAll && !kept.holdsUnsentWord;
     onConnectionSpent();
     if (isDoubtful) ending.drain?.tryAgain();
   }

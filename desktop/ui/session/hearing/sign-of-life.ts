@@ -30,7 +30,7 @@ export class SignOfLife {
   #askedAtMs: number | null = null;
   #hangs = false;
   /** It was asked only because another connection has to take its place. */
-  #isSound = false;
+  #isReplaced = false;
   /** The provider has begun to translate the last speech that it has noticed. */
   #isTranslating = false;
 
@@ -70,7 +70,7 @@ export class SignOfLife {
     if (!this.isAwaited) return false;
     const { ctx, link } = this.#parts;
     const isOpen =
-      this.#isSound || this.#stall.isSpeaking || (this.#isTranslating && link.lifecycle.speech.translationDue);
+      this.#isReplaced || this.#stall.isSpeaking || (this.#isTranslating && link.lifecycle.speech.translationDue);
     if (!isOpen || kind === 'session_finished') return true;
     // It finishes after that.
     this.#askedAtMs = ctx.now();
@@ -88,8 +88,8 @@ export class SignOfLife {
     this.#hangs = false;
   }
 
-  ask({ isSound = false } = {}): void {
-    this.#isSound = isSound;
+  ask({ isReplaced = false } = {}): void {
+    this.#isReplaced = isReplaced;
     const { ctx, kept, link } = this.#parts;
     // It answers only when it is through with the music that was sent to it once more.
     const again = kept.buffer.unconfirmed.filter(({ passedOver, replay }) => passedOver && replay);
@@ -116,7 +116,7 @@ export class SignOfLife {
 
   get #patienceMs(): number {
     if (this.#parts.ending.begun) return LEAD_MS;
-    if (this.#isSound) return ANSWERS_WITHIN_MS;
+    if (this.#isReplaced) return ANSWERS_WITHIN_MS;
     return this.#stall.isSpeaking ? LEAD_MS : FINISHES_WITHIN_MS;
   }
 

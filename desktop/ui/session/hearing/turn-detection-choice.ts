@@ -12,21 +12,21 @@ const REFUSALS = 2;
 export class TurnDetectionChoice {
   #way: Way = 'server_vad';
   #present: Way = 'server_vad';
-  /** It has yet to find what the other way has missed. */
+  /** The slower way has found what the usual one had missed, and would miss again. */
+  #isSlowNeeded = false;
+  /** The present way has yet to find what the other one has missed. */
   #isOnTrial = false;
   #findsNobody = false;
   #isSpent = false;
   /** The usual way has taken the place of the slower one, and has not found him yet. */
   #isBack = false;
-  /** Whether the service takes "speaker_detection"; null while that is not clear. */
-  #isTaken: boolean | null = null;
-  /** How often it has taken a connection only without that. */
+  /** How often in a row the service has taken a connection only without "speaker_detection". */
   #refusals = 0;
   /** The last attempt has failed, and may have done so for that. */
   #hasFailed = false;
 
   get way(): Way {
-    return this.#hasFailed || this.#isTaken === false ? 'server_vad' : this.#way;
+    return this.#hasFailed || this.#refusals >= REFUSALS ? 'server_vad' : this.#way;
   }
 
   /** Neither way has found the seller, who has probably spoken. */
@@ -39,24 +39,28 @@ export class TurnDetectionChoice {
     return this.#isSpent;
   }
 
-  /** Otherwise it would be asked for that again and again, and nobody would hear a translation. */
-  noteRefused(way: Way): void {
-    if (way === 'speaker_detection') this.#isTaken = false;
+  /** The present connection finishes for it. If it were lost, the next one would get all that the usual way had missed. */
+  leaveSpent(): void {
+    this.#way = 'server_vad';
   }
 
-  /** No connection was to be had in this way, for whatever reason. */
+  /** Otherwise it would be asked for that again and again, and nobody would hear a translation. */
+  noteRefused(way: Way): void {
+    if (way === 'speaker_detection') this.#refusals = REFUSALS;
+  }
+
+  /** No connection was to be had in this way, for whatever reason. A service that has taken it before has a bad line. */
   noteFailed(way: Way): void {
-    this.#hasFailed = way === 'speaker_detection' && this.#isTaken === null;
+    this.#hasFailed = way === 'speaker_detection' && !this.#isSlowNeeded;
   }
 
   /** Returns true for a connection that only stands in for one with "speaker_detection": what it misses proves nothing. */
   noteConnected({ turnDetection, knowsSpeakerDetection }: ReadyConnection): boolean {
     const isStandIn = this.#hasFailed;
-    if (isStandIn) this.#isOnTrial = false;
-    if (isStandIn && ++this.#refusals >= REFUSALS) this.#isTaken = false;
-    if (turnDetection === 'speaker_detection') this.#isTaken = true;
-    if (!knowsSpeakerDetection) this.#isTaken = false;
-    this.#isBack ||= this.#isSpent;
+    if (isStandIn) this.#refusals++;
+    if (turnDetection === 'speaker_detection') this.#refusals = 0;
+    if (!knowsSpeakerDetection) this.#refusals = REFUSALS;
+    this.#isBack ||= this.#isSpent && turnDetection === 'server_vad';
     this.#present = turnDetection;
     this.#hasFailed = this.#isSpent = false;
     return isStandIn;
@@ -64,25 +68,20 @@ export class TurnDetectionChoice {
 
   /** A sound connection has found nobody. The seller `hasSpoken`, as far as we can tell. */
   noteFoundNobody(hasSpoken: boolean): void {
-    if (!hasSpoken) return this.#endTrial();
-    this.#findsNobody ||= this.#isOnTrial;
-    this.#isOnTrial = !this.#isOnTrial;
-    this.#way = OTHER[this.#present];
+    if (hasSpoken) this.#way = OTHER[this.#present];
+    else if (this.#isOnTrial) this.#way = this.#isSlowNeeded ? 'speaker_detection' : 'server_vad';
+    this.#findsNobody ||= hasSpoken && this.#isOnTrial;
+    this.#isOnTrial = hasSpoken && !this.#isOnTrial;
   }
 
   /** The connection has found speech, which the last one `hasMissed`. Otherwise that would have found it as well. */
   noteFound(hasMissed: boolean, isOverMusic: boolean): void {
     const isSlow = this.#present === 'speaker_detection';
-    this.#findsNobody = false;
-    this.#endTrial();
+    this.#findsNobody = this.#isOnTrial = false;
     this.#isBack &&= isSlow;
     // In a quiet room, the last one has only hung for a while, unless that happens each time.
-    if (hasMissed && (isOverMusic || !isSlow || this.#isBack)) this.#way = this.#present;
-    this.#isSpent = isSlow && this.#way === 'server_vad' && !isOverMusic;
-  }
-
-  #endTrial(): void {
-    if (this.#isOnTrial) this.#way = OTHER[this.#way];
-    this.#isOnTrial = false;
+    if (hasMissed && (isOverMusic || !isSlow || this.#isBack)) this.#isSlowNeeded = isSlow;
+    this.#way = isSlow || this.#isSlowNeeded ? 'speaker_detection' : 'server_vad';
+    this.#isSpent = isSlow && !this.#isSlowNeeded && !isOverMusic;
   }
 }

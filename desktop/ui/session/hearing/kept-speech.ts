@@ -86,6 +86,7 @@ export class KeptSpeech {
     this.buffer.activate(generation);
   }
 
+  /** The last connection was the wrong one to judge it. */
   forgetPassedOver(): void {
     for (const entry of this.#all) entry.passedOver = false;
   }
@@ -127,7 +128,7 @@ export class KeptSpeech {
     return this.#sellerIn(this.buffer.unconfirmed.filter(({ sentAtMs }) => sentAtMs >= sentMs)).length >= SPEECH_CHUNKS;
   }
 
-  /** He has probably said a word that no connection has got yet. */
+  /** The seller has probably said a word that no connection has got yet. */
   get holdsUnsentWord(): boolean {
     return this.#sellerIn(this.buffer.pending).length > 0;
   }

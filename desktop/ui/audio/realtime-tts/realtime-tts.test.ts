@@ -176,14 +176,8 @@ const idleEnds: [string, (socket: ScriptedSocket) => void][] = [
     },
   ],
 ];
-test('a silent connection on which a stray frame comes is replaced, and nobody is told', async () => {
-  const { session, socket, sockets, news } = await silentFor(5000);
-  socket().receive(created('s'));
-  socket().receive(...handshake);
-  assert.deepEqual([news(), sockets.length, session.getStatus()], [[], 2, 'ready']);
-});
-
-for (const [what, end] of idleEnds) {
+const strayFrame: (typeof idleEnds)[number] = ['a stray frame', (socket) => socket.receive(created('s'))];
+for (const [what, end] of [...idleEnds, strayFrame])
   test(`a silent connection that ends with ${what} is replaced, and nobody is told`, async () => {
     const { session, socket, sockets, news } = await silentFor(5000);
     end(socket());
@@ -191,6 +185,7 @@ for (const [what, end] of idleEnds) {
     assert.deepEqual([news(), sockets.length, session.getStatus()], [[], 2, 'ready']);
   });
 
+for (const [what, end] of idleEnds)
   test(`a text that crosses ${what} of a silent connection is spoken once, by the next one`, async () => {
     const { session, socket, sockets, news } = await silentFor(5000);
     session.synthesize('late', 'Hello');
@@ -201,7 +196,6 @@ for (const [what, end] of idleEnds) {
     assert.deepEqual(news(), ['synthesizing', 'first late 0', 'audio late', 'ready', 'done late']);
     assert.partialDeepStrictEqual(sockets[1]!.sent, [{}, { text: 'Hello' }, { type: 'input_text_buffer.commit' }]);
   });
-}
 
 test('what is no end of a silence is told', async () => {
   const soon = await silentFor(4999);

@@ -107,8 +107,7 @@ export class KeptSpeech {
 
   /** The seller may have said what begins there: a song in the room is quieter than what was translated so far. */
   isSellerAt(sentAtMs: number): boolean {
-    const isBeginning = (entry: Entry) => entry.sentAtMs >= sentAtMs && entry.sentAtMs < sentAtMs + BEGINNING_MS;
-    return this.#isSellerIn(this.buffer.unconfirmed.filter(isBeginning));
+    return this.#isSellerIn(this.#sentBetween(sentAtMs, sentAtMs + BEGINNING_MS));
   }
 
   /** The same for all that the present connection owes. */
@@ -118,14 +117,13 @@ export class KeptSpeech {
 
   /** Right before that place, nobody speaks and no music plays. */
   isQuietBefore(sentAtMs: number): boolean {
-    const isBefore = (entry: Entry) => entry.sentAtMs >= sentAtMs - LEAD_MS && entry.sentAtMs < sentAtMs;
-    const isQuiet = (entry: Entry) => isBefore(entry) && this.#levels.isQuiet(entry);
-    return this.buffer.unconfirmed.filter(isQuiet).length >= PAUSE_CHUNKS;
+    const lead = this.#sentBetween(sentAtMs - LEAD_MS, sentAtMs);
+    return lead.filter((entry) => this.#levels.isQuiet(entry)).length >= PAUSE_CHUNKS;
   }
 
   /** The seller has probably said something after that place. */
   holdsSentenceAfter(sentMs: number): boolean {
-    return this.#sellerIn(this.buffer.unconfirmed.filter(({ sentAtMs }) => sentAtMs >= sentMs)).length >= SPEECH_CHUNKS;
+    return this.#sellerIn(this.#sentBetween(sentMs, Infinity)).length >= SPEECH_CHUNKS;
   }
 
   /** The seller has probably said a word that no connection has got yet. */
@@ -167,8 +165,7 @@ export class KeptSpeech {
 
   /** The provider has noticed no speech between these places, although it has before and after them. */
   passOver(fromMs: number, untilMs: number): void {
-    const isBetween = ({ sentAtMs }: Entry) => sentAtMs >= fromMs && sentAtMs < untilMs;
-    this.#levels.learnRoom(this.buffer.unconfirmed.filter(isBetween));
+    this.#levels.learnRoom(this.#sentBetween(fromMs, untilMs));
   }
 
   /**
@@ -225,6 +222,10 @@ export class KeptSpeech {
 
   get #all(): Entry[] {
     return [...this.buffer.unconfirmed, ...this.buffer.pending];
+  }
+
+  #sentBetween(fromMs: number, untilMs: number): Entry[] {
+    return this.buffer.unconfirmed.filter(({ sentAtMs }) => sentAtMs >= fromMs && sentAtMs < untilMs);
   }
 
   #isSellerIn(entries: readonly Entry[]): boolean {

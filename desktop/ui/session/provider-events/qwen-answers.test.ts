@@ -12,7 +12,7 @@ function chineseOf(frames: string): string {
     if (kind === 's') answers.noteSpeech(id);
     if (kind === 'b') answers.begin(`answer-${id}`, id);
     if (kind === 'w') answers.complete(id);
-    if (kind === 'c') found.push(`${id}:${answers.translationOf(id) || '-'}`);
+    if (kind === 'c') found.push(`${id}:${answers.takeTranslation(id) || '-'}`);
   }
   return found.join(' ');
 }

@@ -43,18 +43,19 @@ export class QwenAnswers {
   }
 
   /**
-   * Returns the translation of a source text, unless Qwen names the links. That is the first whole one that has begun
-   * since it was said, or for the oldest speech one that still grows. A remark may have none.
+   * Gives a source text its translation, which no other one gets then, unless Qwen names the links. That is the first
+   * whole one that has begun since it was said, or for the oldest speech one that still grows. A remark may have none.
    */
-  translationOf(sourceUnitId: string): string | undefined {
+  takeTranslation(sourceUnitId: string): string | undefined {
+    if (this.#namesLinks) return undefined;
     // Where Qwen does not say that it hears speech, only the newest answer can be meant.
-    if (this.#unwritten.size === 0) return this.#namesLinks ? undefined : this.#newest.providerUnitId;
+    if (this.#unwritten.size === 0) return this.#newest.providerUnitId;
     const begun = [...(this.#unwritten.get(sourceUnitId) ?? [])];
     const [oldest] = this.#unwritten.keys();
     const growing = sourceUnitId === oldest ? begun[0] : undefined;
     const translation = begun.find((unitId) => this.#whole.has(unitId)) ?? growing ?? '';
     this.#unwritten.delete(sourceUnitId);
     for (const others of this.#unwritten.values()) others.delete(translation);
-    return this.#namesLinks ? undefined : translation;
+    return translation;
   }
 }

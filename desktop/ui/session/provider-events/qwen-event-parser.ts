@@ -85,7 +85,7 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
     const rawType = qwenSafeProviderErrorCode(type);
     const providerUnitId = safeProviderId(decoded.item_id);
     // What could not be written down is mostly translated all the same.
-    if (providerUnitId) this.#answers.translationOf(providerUnitId);
+    if (providerUnitId) this.#answers.takeTranslation(providerUnitId);
     const metadata = providerErrorMetadata(provider, decoded);
     const refusesSpeech = refusesQwenContent(`${metadata.providerErrorCode} ${metadata.providerErrorType}`);
     return { ...base, rawType, providerUnitId, refusesSpeech, ...failure(SERVICE_ERROR), ...metadata };
@@ -155,7 +155,7 @@ export class QwenRealtimeEventParser implements ProviderEventParser {
 
   #sourceFinal(providerUnitId: string | undefined, stableText: string): EventContent {
     const final = { kind: 'source_final', providerUnitId, stableText } as const;
-    const translationProviderUnitId = providerUnitId && this.#answers.translationOf(providerUnitId);
+    const translationProviderUnitId = providerUnitId && this.#answers.takeTranslation(providerUnitId);
     if (!translationProviderUnitId || !stableText) return final;
     return { ...final, sourceProviderUnitId: providerUnitId, translationProviderUnitId };
   }
